@@ -3,6 +3,7 @@ import { brokerTraits } from '../../../shared/broker-traits';
 import {
   countShares,
   findEntry,
+  isMarketOrder,
   isOnSide,
   isStopOrder,
   wholePosition,
@@ -30,7 +31,7 @@ interface OrderToCheck {
  */
 function findConflict(
   host: TicketHost,
-  { ticket: { side, orderType, locksPrice }, figures, account }: OrderToCheck,
+  { ticket: { side, exitSide, orderType, locksPrice }, figures, account }: OrderToCheck,
   isHeld: boolean,
 ) {
   const { reservesShares, refusesWashTrades } = brokerTraits[account.broker];
@@ -40,9 +41,11 @@ function findConflict(
     if (!isClosing || countShares(exits) + figures.quantity <= held) return null;
     return { text: reservesShares ? 'onlyOneStands' : 'bothCanFill', orders: exits } as const;
   }
-  // The rest of an entry gives way together with the exits of what it has opened.
+  // An order that waits for its price gives way to a signal's exit, and the rest of an entry goes with the exits
+  // of what it has opened.
   const givesWay = (order: BrokerOrder) =>
-    order.filled > 0 && host.openOrders.some((leg) => findEntry(leg, [order]));
+    (exitSide === side && !isMarketOrder(order)) ||
+    (order.filled > 0 && host.openOrders.some((leg) => findEntry(leg, [order])));
   const against = host.openOrders.filter(
     (order) =>
       isSameSymbol(order.symbol, host.symbol) &&
