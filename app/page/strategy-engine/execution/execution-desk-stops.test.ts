@@ -1,0 +1,147 @@
+import { describe, expect, test, vi } from 'vitest';
+import { isStopLoss } from '../../../shared/strategy-order-rules';
+import { openPage, server, setUpServerAndClock, timeAt } from '../fixtures/desk-page';
+import { completeDefinition, type Match } from '../fixtures/make-match';
+
+setUpServerAndClock();
+
+describe('a stop-loss', () => {
+  const closeAll = { enabled: true, side: 'close', quantityMode: 'position_size' } as const;
+
+  const stopAt = (stopPrice: number, quantity = 10): Match => {
+    const orderPayload = { quantity, orderType: 'stop', stopPrice };
+    const actions: Match['actions'] = [{ type: 'signal', summary: '', payload: { orderPayload } }];
+    return { position: 10, signal: 'exit', asksOnce: true, actions };
+  };
+
+  test('that moves each minute is no trade, has no card, and holds up nothing', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 10 };
+    for (const stopPrice of [91, 92, 93, 94, 95, 96]) {
+      await page.evaluate([stopAt(stopPrice)]);
+      await vi.advanceTimersByTimeAsync(60_000);
+    }
+    await page.evaluate([stopAt(97)]);
+    expect(server.orders).toHaveLength(7);
+    await vi.advanceTimersByTimeAsync(5_000);
+    await page.evaluate([
+      { position: 10, definition: { ...completeDefinition, entry: closeAll }, asksOnce: true },
+      { symbol: 'G' },
+    ]);
+    expect(server.orders).toHaveLength(9);
+    const view = { liveTradesToday: 2, sentRecords: [{ symbol: 'AAPL' }, { symbol: 'G' }] };
+    for (const { getView } of [page, await openPage()]) expect(getView()).toMatchObject(view);
+  });
+
+  const watchStops = () => {
+    const send = vi.spyOn(server.api, 'closePosition');
+    return () => send.mock.calls.map(([{ stopPrice }]) => stopPrice);
+  };
+
+  const isOld = { time: timeAt(-240) };
+  test.each<[string, Match[], number[]]>([
+    [
+      'is moved once a minute, to the newest price',
+      [stopAt(91), stopAt(92), stopAt(94), stopAt(93)],
+      [91, 93],
+    ],
+    ['stays if the price comes back', [stopAt(91), stopAt(92), stopAt(91)], [91, 91]],
+    [
+      'is set for each part of the position',
+      [stopAt(97, 3), stopAt(95, 3), stopAt(93, 3)],
+      [97, 95, 93],
+    ],
+    [
+      'leaves the user’s shares out of account',
+      [91, 92, 93].map((price) => ({ ...stopAt(price), position: 110, ownShares: 10 })),
+      [91, 93],
+    ],
+    [
+      'isn’t moved back once there is a current price',
+      [{ ...stopAt(91), ...isOld }, stopAt(92)],
+      [92],
+    ],
+  ])('that follows the price %s', async (_, matches, expected) => {
+    server.positions = { AAPL: 10 };
+    const listStops = watchStops();
+    const page = await openPage();
+    for (const match of matches) {
+      await page.evaluate([match]);
+      await vi.advanceTimersByTimeAsync(300);
+    }
+    await vi.advanceTimersByTimeAsync(180_000);
+    expect(listStops()).toEqual(expected);
+    expect(page.getView().failedRecords).toEqual([]);
+  });
+
+  test('that is refused isn’t sent at each next price, nor holds up an entry', async () => {
+    server.positions = { AAPL: 10 };
+    server.exitFailure = { outcome: 'refused' };
+    const listStops = watchStops();
+    const page = await openPage();
+    for (const stopPrice of [91, 92, 93]) {
+      await page.evaluate([stopAt(stopPrice)]);
+      await vi.advanceTimersByTimeAsync(300);
+    }
+    const buy = { type: 'live_order', payload: { orderPayload: { side: 'buy', quantity: 1 } } };
+    await page.evaluate([{ position: 10, actions: [buy as never] }]);
+    expect(server.orders).toHaveLength(1);
+    expect(listStops()).toEqual([91]);
+  });
+
+  test.each([
+    ['also after a reload', true],
+    ['also if the strategy can ask for both again', false],
+  ])('waits beside another exit, %s', async (_, asksOnce) => {
+    let page = await openPage();
+    await page.evaluate([{}]);
+    server.positions = { AAPL: 10 };
+    const sell = {
+      type: 'signal',
+      summary: '',
+      payload: { orderPayload: { quantity: 4 } },
+    } as const;
+    for (const match of [
+      { ...stopAt(98), actions: [sell], asksOnce: false },
+      { ...stopAt(98), asksOnce },
+    ]) {
+      await vi.advanceTimersByTimeAsync(10_000);
+      await page.evaluate([match]);
+    }
+    expect(server.orders).toHaveLength(1);
+    for (let reload = 1; reload <= 2; reload++) {
+      if (asksOnce) page = await openPage();
+      expect(page.getView().failedRecords.filter(isStopLoss)).toEqual([]);
+      await vi.advanceTimersByTimeAsync(150_000);
+      const sent = server.lines.filter(({ status }) => status === 'live_submitted').slice(1);
+      expect(sent.map(({ payload }) => payload!.stopPrice ?? payload!.quantity)).toEqual([4, 98]);
+      expect(page.getView().failedRecords).toEqual([]);
+    }
+  });
+
+  test('gives way to a newer one while the broker is away', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 10 };
+    server.exitFailure = { outcome: 'notSent', code: 'BROKER_AWAY' };
+    for (const stopPrice of [91, 92, 93]) {
+      await page.evaluate([stopAt(stopPrice)]);
+      await vi.advanceTimersByTimeAsync(60_000);
+    }
+    expect(page.getView().failedRecords).toMatchObject([{ payload: { stopPrice: 93 } }]);
+    server.exitFailure = null;
+    const listStops = watchStops();
+    await vi.advanceTimersByTimeAsync(180_000);
+    expect(listStops()).toEqual([93]);
+    expect(page.getView().failedRecords).toEqual([]);
+  });
+
+  test('that is refused each morning has one card', async () => {
+    server.exitFailure = { outcome: 'refused' };
+    for (const day of [2, 3, 4]) {
+      vi.setSystemTime(`2026-03-0${day}T14:31:00.000Z`);
+      const page = await openPage();
+      await page.evaluate([stopAt(90 + day)]);
+      expect(page.getView().failedRecords).toMatchObject([{ payload: { stopPrice: 90 + day } }]);
+    }
+  });
+});
