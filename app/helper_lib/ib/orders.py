@@ -65,7 +65,7 @@ def order_group(
             "orderType": "LMT",
             "lmtPrice": payload["takeProfitPrice"],
             "orderRef": f"{reference}-TP",
-            "outsideRth": bool(payload.get("outsideRth")),
+            "outsideRth": True,
         }
         group.append(GroupOrder("take-profit", {**exit_side, **target}))
     if payload.get("stopLossTriggerPrice") is not None:

@@ -65,6 +65,7 @@ function addOrders(state: SimulationState, payload: ManualOrderPayload, time: st
       orderType: 'limit',
       limitPrice: takeProfitPrice,
       stopPrice: null,
+      outsideRth: true,
     });
   }
   if (stopLossTriggerPrice !== null)

@@ -84,8 +84,6 @@ export function entryRuleToOrderIntent(
     stopPrice: orderType === 'stop' ? price : null,
     referencePrice: currentPrice,
     capturedPrice: currentPrice,
-    includeOutsideRth: true,
-    outsideRth: true,
   };
   return addExitRules(order, definition);
 }
