@@ -55,6 +55,7 @@ function askStrategy(tick: TickContext, bars: MarketBar[], isForced: boolean) {
   const { id, params, deployment } = tick.strategy;
   const { symbol, barSize } = tick.request;
   const latest = bars.at(-1)!.date;
+  tick.beginLate(bars);
   // A new position. What the user has bought is taken over as of now.
   if (!tick.position.bars_counted_until)
     tick.holdUntil((tick.position.entry_date && tick.state.lastBarDate) || latest, bars);
