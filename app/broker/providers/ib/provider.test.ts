@@ -22,7 +22,11 @@ afterEach(() => {
   send.mockClear();
 });
 
-test('an account number starting with U is live, whatever the port and the trading mode setting', async () => {
+test.each([
+  ['a person’s', 'U1234567'],
+  ['an adviser’s', 'F1234567'],
+])('%s account is live, whatever the port and the trading mode setting', async (_, accountId) => {
+  answers['get_account'] = { success: true, accountId };
   vi.stubEnv('IB_TRADING_MODE', 'paper');
   vi.stubEnv('IB_PORT', '4002');
   answers['read_account'] = {
@@ -33,7 +37,7 @@ test('an account number starting with U is live, whatever the port and the tradi
   const live = { tradingMode: 'live', paper: false };
   expect(provider.health(getBrokerConfig())).toMatchObject({ tradingMode: 'paper' });
   const account = await provider.openAccount(getBrokerConfig());
-  expect(account.accountKey).toBe('U1234567');
+  expect(account.accountKey).toBe(accountId);
   expect(provider.health(getBrokerConfig())).toMatchObject(live);
   expect(await account.read()).toMatchObject({ account: live, trades: live });
 });

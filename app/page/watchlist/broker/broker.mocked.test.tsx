@@ -128,16 +128,17 @@ describe('the account', () => {
     expect(state().account!.positions).toHaveLength(2);
   });
 
-  it('updates the header when another window has switched brokers', () => {
+  it('updates the header once the account is known, and when another window has switched brokers', () => {
     const [simulation, alpaca] = (['simulation', 'alpaca'] as const).map((broker) => ({
       ...readAccount(),
       broker,
     }));
+    vi.mocked(refreshWorkspaceStatus).mockClear();
     applyAccount(desk, simulation!);
     applyAccount(desk, simulation!);
-    expect(refreshWorkspaceStatus).not.toHaveBeenCalled();
+    expect(refreshWorkspaceStatus).toHaveBeenCalledTimes(1);
     applyAccount(desk, alpaca!);
-    expect(refreshWorkspaceStatus).toHaveBeenCalledOnce();
+    expect(refreshWorkspaceStatus).toHaveBeenCalledTimes(2);
   });
 
   it('drops the live prices of sold positions only', () => {
