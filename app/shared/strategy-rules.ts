@@ -23,6 +23,10 @@ export function rulesOf({ source, code, irSpec, definition }: ClientStrategyDocu
   return hashText(JSON.stringify([source, code, irSpec, terms]));
 }
 
+/** Whether the strategy runs, and sends orders without asking. */
+export const isAutomatic = ({ status, definition }: ClientStrategyDocument): boolean =>
+  status === 'active' && definition?.executionMode === 'live';
+
 /** Returns why the strategy, as it is stored now, would no longer ask for an order, or null. */
 export function findStrategyChange(
   { strategyRules }: Pick<StrategyExecutionRecord, 'strategyRules'>,

@@ -9,7 +9,8 @@ import {
 import type { Translate } from '../../foundation/i18n';
 import { refreshWorkspaceStatus } from '../../foundation/layout';
 import type { SettingValues } from '../types';
-import { listAutomaticStrategies, readAccountChoice } from './automatic-strategies';
+import { readAccountChoice } from './account-choice';
+import { listAutomaticStrategies } from './automatic-strategies';
 import { getUpdater, offerRestart } from './restart';
 import { countUnsaved, noMessages, type SettingsForm } from './store';
 import { readValues, valuesToSave } from './values';

@@ -7,6 +7,7 @@ import { AiAgentPicker } from '../agents/agent-picker';
 import { BrokerPicker, normalizeBrokerChoice } from '../brokers/broker-picker';
 import { settingFieldMatches } from '../catalog/search';
 import { settingsAgentIds } from '../config';
+import { readAccountChoice } from '../form/account-choice';
 import { editSetting, type SettingsForm } from '../form/store';
 import type { FieldCounts, SettingsCategory, SettingsSubgroup } from '../types';
 import { MatchCount } from './search-box';
@@ -61,7 +62,7 @@ function SectionHead({ category, counts }: Pick<SectionProps, 'category' | 'coun
 /** A search shows matching fields of all brokers and agents, without pickers and cards. */
 export function SettingsCategorySection(props: SectionProps) {
   const { form, category, counts, query, selectedAgent, onSelectAgent } = props;
-  const { values, brokerStatuses } = useStore(form);
+  const { fields, values, brokerStatuses } = useStore(form);
   if (counts.matches === 0) return null;
 
   const brokerField = category.subgroups.find(({ id }) => id === 'active')?.fields[0];
@@ -86,6 +87,7 @@ export function SettingsCategorySection(props: SectionProps) {
         <BrokerPicker
           field={brokerField}
           selected={broker}
+          isSaved={readAccountChoice(fields, values) === readAccountChoice(fields)}
           providers={brokerStatuses}
           onChange={(id) => editSetting(form, brokerField.key, id)}
         />
