@@ -9,6 +9,7 @@ import { useStore } from '../../foundation/store';
 import { Badge, Panel } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
 import { findProblem, type StrategyPlan } from '../../strategy-engine';
+import { useAwaitingConsent } from './real-money';
 import { listSymbols } from './strategy-notices';
 import { useStrategyPlans } from './use-strategy-plans';
 
@@ -29,9 +30,9 @@ function Timing({ timing: { cadence, barSize, triggerTimes } }: { timing: Strate
 /** Names the shares that the strategy may close although others have opened them. */
 const nameOthersShares = (runs: readonly ClientStrategyEvaluation[], sign: 1 | -1) =>
   runs
-    .flatMap(({ context: { symbol, position, ownPosition } }) => {
+    .flatMap(({ context: { symbol, position, ownPosition }, isExitOnly }) => {
       const shares = position?.position ?? 0;
-      const isOthers = shares * sign > 0 && shares !== ownPosition?.position;
+      const isOthers = !isExitOnly && shares * sign > 0 && shares !== ownPosition?.position;
       return isOthers ? `${Math.abs(shares).toLocaleString('en-US')} ${symbol}` : [];
     })
     .join(', ');
@@ -41,9 +42,11 @@ interface RowProps {
   /** Its evaluation on each symbol. */
   runs: readonly ClientStrategyEvaluation[];
   isHere: boolean;
+  /** Whether it opens no positions until the user agrees. */
+  isAwaiting: boolean;
 }
 
-function Row({ plan: { strategy, symbols }, runs, isHere }: RowProps) {
+function Row({ plan: { strategy, symbols }, runs, isHere, isAwaiting }: RowProps) {
   const { t } = useI18n();
   const isLive = strategy.definition?.executionMode === 'live';
   const [held, short] = isLive ? [nameOthersShares(runs, 1), nameOthersShares(runs, -1)] : [];
@@ -62,7 +65,9 @@ function Row({ plan: { strategy, symbols }, runs, isHere }: RowProps) {
         )}
         {isHere && !problem && (
           <span className="text-sm text-muted">
-            {symbols.length === 0 && t('runningStrategies.nowhere')}
+            {isAwaiting
+              ? t('runningStrategies.awaitsConsent')
+              : symbols.length === 0 && t('runningStrategies.nowhere')}
             {wait
               ? t('runningStrategies.waits', { reason: translateCodedText(t, wait) })
               : runs[0] && <Timing timing={runs[0].timing} />}
@@ -97,6 +102,7 @@ export function RunningStrategies() {
   const runs = useStore(desk.strategies, (state) => state.runs);
   const error = useStore(desk.strategies, (state) => state.documentsError);
   const place = useStore(desk.strategies, (state) => state.place) ?? 'here';
+  const awaiting = useAwaitingConsent(desk);
   const active = useStrategyPlans(desk).filter(({ strategy }) => strategy.status === 'active');
   if (active.length === 0 && !error) return null;
   return (
@@ -113,6 +119,7 @@ export function RunningStrategies() {
             key={plan.strategy.id}
             plan={plan}
             isHere={place === 'here'}
+            isAwaiting={awaiting.includes(plan.strategy)}
             runs={runs.filter((run) => run.strategy.id === plan.strategy.id)}
           />
         ))}
