@@ -22,6 +22,7 @@ export function createJobStore<Result, Fields extends object>({ ttlMs, now }: Jo
   const listeners = new WeakMap<Job, Set<JobListener>>();
   let count = 0;
 
+  const isExpired = ({ updatedAt }: Job) => Date.parse(updatedAt) < now() - ttlMs;
   const timestamp = () => new Date(now()).toISOString();
 
   function notify(job: Job, event: 'update' | 'end'): void {
@@ -54,9 +55,7 @@ export function createJobStore<Result, Fields extends object>({ ttlMs, now }: Jo
       fields: Fields & Pick<BriefingRequest, 'provider' | 'language'>,
       work: (onPhase: PhaseListener) => Promise<Result>,
     ): Job {
-      for (const { id, updatedAt } of jobs.values()) {
-        if (Date.parse(updatedAt) < now() - ttlMs) jobs.delete(id);
-      }
+      for (const job of jobs.values()) if (isExpired(job)) jobs.delete(job.id);
       count += 1;
       const createdAt = timestamp();
       const job: Job = {
@@ -85,6 +84,8 @@ export function createJobStore<Result, Fields extends object>({ ttlMs, now }: Jo
 
     findUnfinished: (matches: (job: Job) => boolean) =>
       [...jobs.values()].find((job) => !isJobOver(job) && matches(job)),
+
+    findNewest: () => [...jobs.values()].findLast((job) => !isExpired(job)),
 
     /** Returns the unsubscribe function. The listener must not throw. */
     subscribe(job: Job, listener: JobListener): () => void {

@@ -48,6 +48,8 @@ export const findPortfolio = (
     : briefing.portfolio;
 
 export interface DailyBriefingJob extends BriefingJob<DailyBriefingRecord> {
+  /** The id of the brief that it writes. */
+  briefingId: string;
   tradingDate: string;
   sessionPhase: DailyBriefingPhase;
 }
@@ -59,4 +61,6 @@ export interface DailyBriefingLatestReply {
   /** The latest brief of the day if this phase has none. */
   briefing: DailyBriefingRecord | null;
   isCurrentPhase: boolean;
+  /** The attempt to write a newer one, if it is under way or has failed a short while ago. */
+  job: DailyBriefingJob | null;
 }

@@ -105,6 +105,26 @@ test('a brief is stored under the phase in which it was requested', async () => 
   expect(await latest()).toMatchObject(hebrewMorning);
 });
 
+test('the latest brief comes with the job that is replacing it, also once that has failed', async () => {
+  const { post, finish, latest, agent, clock, holdNextRun } = await start();
+  const release = holdNextRun();
+  const job = await post();
+  expect(await latest()).toMatchObject({ briefing: null, job: { id: job.id } });
+  release();
+  await finish(job);
+  expect(await latest()).toMatchObject({ briefing: { id: job.briefingId }, job: null });
+
+  agent.mockResolvedValue('Not today.');
+  const failed = await post({ forceRefresh: true });
+  await finish(failed, 'error');
+  expect(await latest()).toMatchObject({
+    briefing: { id: job.briefingId },
+    job: { id: failed.id },
+  });
+  clock.now += 31 * 60_000;
+  expect(await latest()).toMatchObject({ job: null });
+});
+
 test.each([
   ["I can't help with that.", 'AI output did not contain a JSON object'],
   [

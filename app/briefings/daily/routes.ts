@@ -15,7 +15,11 @@ import { createJobStore } from '../job-store';
 import { getDailyBriefingPhaseInfo } from '../phase';
 import { readLanguage, readProvider } from '../request-fields';
 import type { BriefingServices } from '../types';
-import { loadCachedDailyBriefing, loadLatestDailyBriefingForDate } from './cache';
+import {
+  buildDailyBriefingId,
+  loadCachedDailyBriefing,
+  loadLatestDailyBriefingForDate,
+} from './cache';
 import { runDailyBriefingPipeline, type DailyBriefingRequest } from './pipeline';
 
 const PATH = '/api/ai/daily-briefing';
@@ -29,7 +33,8 @@ export function registerDailyBriefingRoutes(
   const { now } = services;
   const jobs = createJobStore<
     DailyBriefingRecord,
-    Pick<DailyBriefingJob, 'tradingDate' | 'sessionPhase'> & Pick<DailyBriefingRequest, 'account'>
+    Pick<DailyBriefingJob, 'briefingId' | 'tradingDate' | 'sessionPhase'> &
+      Pick<DailyBriefingRequest, 'account'>
   >({ ttlMs: readDailyBriefingConfig().jobTtlMs, now });
 
   /** The cached brief, else the job that is writing it (whatever its provider), else a new job. */
@@ -48,11 +53,22 @@ export function registerDailyBriefingRoutes(
           job.language === language &&
           (!job.account.broker || !account.broker || isSameAccount(job.account, account)),
       ) ??
-      jobs.start({ provider, language, tradingDate, sessionPhase, account }, (onPhase) =>
-        runDailyBriefingPipeline(services, request, phaseInfo, onPhase).catch((error: unknown) => {
-          logger.error('Job failed:', explainFailure(error));
-          throw error;
-        }),
+      jobs.start(
+        {
+          provider,
+          language,
+          briefingId: buildDailyBriefingId(phaseInfo, language),
+          tradingDate,
+          sessionPhase,
+          account,
+        },
+        (onPhase) =>
+          runDailyBriefingPipeline(services, request, phaseInfo, onPhase).catch(
+            (error: unknown) => {
+              logger.error('Job failed:', explainFailure(error));
+              throw error;
+            },
+          ),
       )
     );
   }
@@ -65,7 +81,15 @@ export function registerDailyBriefingRoutes(
       loadLatestDailyBriefingForDate(phaseInfo.tradingDate, language);
     const isCurrentPhase =
       briefing?.tradingDate === phaseInfo.tradingDate && briefing.phase === phaseInfo.phase;
-    const answer: DailyBriefingLatestReply = { success: true, phaseInfo, briefing, isCurrentPhase };
+    const newest = jobs.findNewest();
+    const job = newest && newest.status !== 'completed' ? newest : null;
+    const answer: DailyBriefingLatestReply = {
+      success: true,
+      phaseInfo,
+      briefing,
+      isCurrentPhase,
+      job,
+    };
     reply.json(answer);
   });
 
@@ -97,6 +121,7 @@ function completedDailyBriefingJobFromCache(
     phaseDetails: null,
     provider: record.provider,
     language: record.language,
+    briefingId: record.id,
     tradingDate: record.tradingDate,
     sessionPhase: record.phase,
     createdAt: timestamp,

@@ -75,6 +75,33 @@ it('forces regeneration only over a current brief, which stays visible if that f
   ]);
 });
 
+it('shows a brief that was being written when the user left, open as they left it', async () => {
+  const job = { id: '7', briefingId: 'new', status: 'running', phase: 'running_ai' };
+  const latest = { briefing: null, isCurrentPhase: false, phaseInfo: { phase: 'morning' } };
+  stage.routes['latest'] = () => latest;
+  stage.routes['jobs'] = stage.routes['jobs/7'] = () => ({ job });
+  show();
+  await button('Daily briefing').click();
+  await button('Generate').click();
+  await expect.poll(() => stage.requestsTo('jobs')).toHaveLength(1);
+  stage.routes['latest'] = () => ({ ...latest, job });
+  show(2);
+  await expect.element(panel().getByRole('status')).toHaveTextContent('Researching the news');
+
+  const result = { ...briefRecord, id: 'new' };
+  stage.routes['jobs/7'] = () => ({ job: { ...job, status: 'completed', result } });
+  await expect.element(panel()).toHaveTextContent('Chips rally');
+
+  stage.routes['latest'] = () => ({
+    briefing: result,
+    isCurrentPhase: true,
+    job: { ...job, status: 'failed', error: 'Codex is signed out.' },
+  });
+  show(3);
+  await expect.element(page.getByRole('alert')).toHaveTextContent('signed out');
+  await expect.element(panel()).toHaveTextContent('Chips rally');
+});
+
 it('keeps the brief after a change of account, without the other portfolio', async () => {
   const account: AccountName = { broker: 'alpaca', tradingMode: 'paper', accountKey: 'PA1' };
   const phaseInfo = { phase: 'morning' };

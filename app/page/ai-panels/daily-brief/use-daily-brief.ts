@@ -7,18 +7,18 @@ import type {
 } from '../../../shared/daily-briefings';
 import { isRecord } from '../../../shared/value-readers';
 import { fetchLatestDailyBriefing } from '../../foundation/api';
-import { translateCodedText, useI18n } from '../../foundation/i18n';
-import { createStore, readStored, useStore, writeStored } from '../../foundation/store';
-import { runBriefJob } from './run-brief-job';
+import { translateCodedText, useI18n, type Translate } from '../../foundation/i18n';
+import { createStore, readStored, useStore, writeStored, type Store } from '../../foundation/store';
+import { followBriefJob, startBriefJob } from './brief-job';
 
-/** The last brief that the user saw, and whether it was collapsed. */
+/** The last brief that the user saw or asked for, and whether it was collapsed. */
 const READ_STATE_KEY = 'nimbrel.dailyBriefing.readState.v1';
 
 function saveDailyBriefingReadState(state: { briefingId: string; collapsed: boolean }): void {
   writeStored(READ_STATE_KEY, state);
 }
 
-function wasLeftOpen({ id }: DailyBriefingRecord): boolean {
+function wasLeftOpen(id: string | undefined): boolean {
   const stored = readStored(READ_STATE_KEY);
   return isRecord(stored) && stored['briefingId'] === id && stored['collapsed'] !== true;
 }
@@ -28,6 +28,8 @@ const initialState = {
   /** The current phase of the day, if the record is from an earlier one. */
   newerPhase: null as DailyBriefingPhase | null,
   isLoading: true,
+  /** Of the brief that is being generated, else of the record. */
+  briefingId: undefined as string | undefined,
   /** Null unless a brief is being generated. */
   jobPhase: null as DailyBriefingJob['phase'] | null,
   error: null as string | null,
@@ -35,6 +37,30 @@ const initialState = {
   /** Just finished, and not scrolled into view yet. */
   isUnseen: false,
 };
+
+/** Shows the progress of a job, and then its brief or why it failed. */
+async function awaitBrief(
+  brief: Store<typeof initialState>,
+  starting: Promise<DailyBriefingJob>,
+  signal: AbortSignal,
+  t: Translate,
+): Promise<void> {
+  brief.set({ error: null, jobPhase: 'queued' });
+  async function follow(): Promise<DailyBriefingJob> {
+    const job = await starting;
+    const { briefingId } = job;
+    brief.set({ briefingId });
+    // The user may look elsewhere until it is finished.
+    saveDailyBriefingReadState({ briefingId, collapsed: brief.get().isCollapsed });
+    return followBriefJob(job, (jobPhase) => brief.set({ jobPhase }), signal);
+  }
+  const job = await follow().catch(() => null);
+  if (signal.aborted) return;
+  const { result: record, error, code, values } = job ?? {};
+  if (record) return brief.set({ jobPhase: null, record, newerPhase: null, isUnseen: true });
+  const reason = { text: error || t('briefing.error'), code, values };
+  brief.set({ jobPhase: null, error: translateCodedText(t, reason) });
+}
 
 /** Loads the latest brief in the page's language, and generates one on request. */
 export function useDailyBrief(
@@ -48,20 +74,24 @@ export function useDailyBrief(
 
   useEffect(() => {
     const abort = new AbortController();
-    work.current = abort.signal;
+    const { signal } = abort;
+    work.current = signal;
     brief.set(initialState);
     fetchLatestDailyBriefing(language).then(
-      ({ briefing: record, isCurrentPhase, phaseInfo }) => {
-        if (abort.signal.aborted) return;
+      ({ briefing: record, isCurrentPhase, phaseInfo, job }) => {
+        if (signal.aborted) return;
+        const briefingId = job?.briefingId ?? record?.id;
         brief.set({
           isLoading: false,
           record,
           newerPhase: isCurrentPhase ? null : phaseInfo.phase,
+          briefingId,
+          isCollapsed: !wasLeftOpen(briefingId),
         });
-        if (record) brief.set({ isCollapsed: !wasLeftOpen(record) });
+        if (job) void awaitBrief(brief, Promise.resolve(job), signal, t);
       },
       () => {
-        if (!abort.signal.aborted) brief.set({ isLoading: false, error: t('briefing.error') });
+        if (!signal.aborted) brief.set({ isLoading: false, error: t('briefing.error') });
       },
     );
     return () => abort.abort();
@@ -70,26 +100,14 @@ export function useDailyBrief(
   async function generateDailyBrief(forceRefresh = false): Promise<void> {
     const signal = work.current;
     if (!signal || brief.get().jobPhase) return;
-    brief.set({ error: null, jobPhase: 'queued' });
     const request = { language, account, context: buildBriefingContext(), forceRefresh };
-    const job = await runBriefJob(request, (jobPhase) => brief.set({ jobPhase }), signal).catch(
-      () => null,
-    );
-    if (signal.aborted) return;
-    const { result: record, error, code, values } = job ?? {};
-    if (!record) {
-      const reason = { text: error || t('briefing.error'), code, values };
-      return brief.set({ jobPhase: null, error: translateCodedText(t, reason) });
-    }
-    brief.set({ jobPhase: null, record, newerPhase: null, isUnseen: true });
-    // The user may have closed the card meanwhile.
-    saveDailyBriefingReadState({ briefingId: record.id, collapsed: brief.get().isCollapsed });
+    await awaitBrief(brief, startBriefJob(request, signal), signal, t);
   }
 
   function toggle(): void {
-    const { record, isCollapsed } = brief.get();
+    const { briefingId, isCollapsed } = brief.get();
     brief.set({ isCollapsed: !isCollapsed });
-    if (record) saveDailyBriefingReadState({ briefingId: record.id, collapsed: !isCollapsed });
+    if (briefingId) saveDailyBriefingReadState({ briefingId, collapsed: !isCollapsed });
   }
 
   const markSeen = useCallback(() => brief.set({ isUnseen: false }), [brief]);

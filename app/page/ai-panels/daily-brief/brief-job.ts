@@ -18,23 +18,30 @@ interface JobRequest {
   forceRefresh: boolean;
 }
 
-/**
- * Starts a job and polls it until it ends. Aborting stops only the polling, not the server's job.
- */
-export async function runBriefJob(
+type Reply = { job: DailyBriefingJob };
+
+/** Starts a job on the server, or joins the one that is already writing the brief. */
+export async function startBriefJob(
   request: JobRequest,
+  signal: AbortSignal,
+): Promise<DailyBriefingJob> {
+  const body = { ...request, provider: resolveCopilotProviderPreference() };
+  const options = { timeoutMs: REQUEST_TIMEOUT_MS, signal };
+  return (await apiHttp.post<Reply>(JOBS_PATH, body, options)).job;
+}
+
+/** Polls a job until it ends. Aborting stops only the polling, not the server's job. */
+export async function followBriefJob(
+  job: DailyBriefingJob,
   onPhase: (phase: DailyBriefingJob['phase']) => void,
   signal: AbortSignal,
 ): Promise<DailyBriefingJob> {
-  type Reply = { job: DailyBriefingJob };
-  const options = { timeoutMs: REQUEST_TIMEOUT_MS, signal };
-  const provider = resolveCopilotProviderPreference();
-  let { job } = await apiHttp.post<Reply>(JOBS_PATH, { ...request, provider }, options);
+  const path = `${JOBS_PATH}/${encodeURIComponent(job.id)}`;
   while (job.status === 'queued' || job.status === 'running') {
     onPhase(job.phase);
     await sleep(POLL_INTERVAL_MS);
     signal.throwIfAborted();
-    ({ job } = await apiHttp.get<Reply>(`${JOBS_PATH}/${encodeURIComponent(job.id)}`, options));
+    ({ job } = await apiHttp.get<Reply>(path, { timeoutMs: REQUEST_TIMEOUT_MS, signal }));
   }
   return job;
 }
