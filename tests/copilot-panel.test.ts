@@ -24,6 +24,7 @@ test('sends a follow-up question of the daily brief to a collapsed copilot, once
   await followUp.click();
   await expect.poll(() => composer.inputValue()).toBe(await followUp.innerText());
 
+  await composer.fill('');
   await press('Collapse panel');
   await press('Expand panel');
   await page.getByText('Hi there!').waitFor();

@@ -2,6 +2,7 @@
 import { lazyPanel } from '../foundation/ui';
 
 export type { StockAnalysisAction } from './analysis/next-actions';
+export type { CopilotChats } from './copilot/state/open-chat';
 export type { StockAnalysisProgress } from './analysis/stock-analysis-modal';
 
 export const WatchlistCopilot = lazyPanel(

@@ -10,10 +10,8 @@ import type { ChatState } from './state/conversation';
 /** A card whose proposal takes effect when the user confirms it. */
 export type DraftCard = Extract<CopilotCard, { draft: object }>;
 
-/** A message on screen. The history keeps only its text. */
+/** A message on screen, with all of its cards. */
 export interface CopilotChatMessage extends StoredChatMessage {
-  /** What a reply proposes or has created, shown below its text. */
-  cards?: CopilotCard[];
   imagePreviewUrl?: string;
   /** Offers the ways to import a portfolio. */
   importOptions?: boolean;
@@ -41,9 +39,8 @@ export interface CopilotHost {
 
 /** State of one panel. Its operations are plain functions that take it as an argument. */
 export interface Copilot {
+  /** Outlasts the panel. */
   chat: Store<ChatState>;
   agent: Store<AgentState>;
   host: Store<CopilotHost & { t: Translate; language: Language }>;
-  /** Object URLs of screenshot previews, revoked when the panel unmounts. */
-  previewUrls: string[];
 }

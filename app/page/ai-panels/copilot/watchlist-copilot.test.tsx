@@ -54,15 +54,6 @@ describe('messages', () => {
       .toEqual(['Why?', 'First half', 'Again', 'Second try']);
   });
 
-  it('saves the streamed text when the window closes', async () => {
-    show();
-    const stream = await ask('Why?');
-    await stream.send({ type: 'assistant_delta', content: 'First half' });
-    await sees('First half');
-    window.dispatchEvent(new PageTransitionEvent('pagehide'));
-    expect(loadCopilotConversations()[0]?.messages.at(-1)?.content).toBe('First half');
-  });
-
   it('shows each kind of failure, and can send the next message', async () => {
     show();
     const lost = await ask('one');

@@ -1,16 +1,17 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { saveCopilotProvider } from '../../foundation/agents';
-import { saveCurrentConversation } from '../../foundation/copilot';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { loadProviderConfig, selectInstalledProvider } from './agent/agent-choice';
-import { launchPortfolioImport, stopResponse } from './state/conversation';
+import { launchPortfolioImport } from './state/conversation';
 import { CopilotContext, createCopilot } from './state/copilot';
-import type { Copilot, CopilotHost } from './types';
+import { openChat, type CopilotChats } from './state/open-chat';
+import type { CopilotHost } from './types';
 import { CopilotPanelView } from './view/copilot-panel-view';
 
 /** Each key triggers its action when it changes to anything but 0, also on mount. */
 interface WatchlistCopilotProps extends CopilotHost {
+  chats: CopilotChats;
   /** If false, the panel shows only in full screen, and its chats aren't stored. */
   renderInline?: boolean;
   /** Inserted into the composer, unsent. */
@@ -32,43 +33,11 @@ function useKey(key: number, act: () => void): void {
   }, [key]);
 }
 
-/** Starts the panel's timers and subscriptions on mount, and cleans up on unmount. */
-function useLifetime(copilot: Copilot): void {
-  useEffect(() => {
-    saveCopilotProvider(copilot.agent.get().selectedProvider);
-    void loadProviderConfig(copilot.agent);
-    void selectInstalledProvider(copilot.agent);
-    const stop = () => stopResponse(copilot);
-    // Closing or reloading the window doesn't unmount components.
-    window.addEventListener('pagehide', stop);
-    return () => {
-      window.removeEventListener('pagehide', stop);
-      stop();
-      for (const url of copilot.previewUrls) URL.revokeObjectURL(url);
-    };
-  }, [copilot]);
-}
-
-/** Saves on every change, so that nothing is lost when the user switches conversations. */
-function useHistoryWriteBack({ chat }: Copilot, isEnabled: boolean): void {
-  useEffect(() => {
-    if (!isEnabled) return;
-    let saved: unknown;
-    function save() {
-      const { conversationId, chatMessages } = chat.get();
-      if (chatMessages === saved) return;
-      saved = chatMessages;
-      saveCurrentConversation(conversationId, chatMessages);
-    }
-    save();
-    return chat.subscribe(save);
-  }, [chat, isEnabled]);
-}
-
 /**
  * The chat with the user's agent tool. Its proposals take effect only when the user confirms them.
  */
 export function WatchlistCopilot({
+  chats,
   renderInline = true,
   prefillPrompt,
   prefillPromptKey = 0,
@@ -79,14 +48,20 @@ export function WatchlistCopilot({
 }: WatchlistCopilotProps) {
   const { t, language } = useI18n();
   const host = { ...hostProps, t, language };
-  const [copilot] = useState(() => createCopilot(host, { restoresToday: renderInline }));
-  const { chat } = copilot;
+  const [copilot] = useState(() =>
+    createCopilot(openChat(chats, renderInline ? 'rail' : 'import'), host),
+  );
+  const { chat, agent } = copilot;
   const field = useRef<HTMLTextAreaElement>(null);
   const fullScreen = useStore(chat, (state) => state.fullScreen);
 
   useLayoutEffect(() => copilot.host.set(host));
-  useLifetime(copilot);
-  useHistoryWriteBack(copilot, renderInline);
+  useEffect(() => {
+    saveCopilotProvider(agent.get().selectedProvider);
+    void loadProviderConfig(agent);
+    void selectInstalledProvider(agent);
+    return () => chat.set({ fullScreen: false });
+  }, [chat, agent]);
 
   useKey(prefillPromptKey, () => {
     if (!prefillPrompt) return;

@@ -1,10 +1,12 @@
 import { isRecord, readText, toMilliseconds } from '../../../shared/value-readers';
-import type { CopilotTurn } from '../../../shared/copilot-messages';
+import type { CopilotCard, CopilotTurn } from '../../../shared/copilot-messages';
 import { readStored, removeStored, writeStored } from '../store';
 
 /** The stored form of a message: its text, and which strategies its cards showed. */
 export interface StoredChatMessage extends CopilotTurn {
   id: string;
+  /** What it proposes and the user hasn't decided yet. */
+  cards?: CopilotCard[];
 }
 
 /** Times are ISO 8601. */
@@ -55,7 +57,7 @@ function conversationTitle(messages: readonly CopilotTurn[]): string {
 
 function restoreChatMessage(value: unknown): StoredChatMessage | null {
   if (!isRecord(value)) return null;
-  const { id, role, content, createdAt, strategyIds } = value;
+  const { id, role, content, createdAt, strategyIds, cards } = value;
   if (role !== 'user' && role !== 'assistant') return null;
   if (typeof content !== 'string' || !content.trim()) return null;
   return {
@@ -64,6 +66,7 @@ function restoreChatMessage(value: unknown): StoredChatMessage | null {
     content,
     ...(typeof createdAt === 'string' && { createdAt }),
     ...(Array.isArray(strategyIds) && { strategyIds: strategyIds.map(readText) }),
+    ...(Array.isArray(cards) && { cards: cards.filter(isRecord) as object[] as CopilotCard[] }),
   };
 }
 
@@ -91,7 +94,11 @@ function restoreConversation(value: unknown): CopilotConversation | null {
 }
 
 const lengthOf = ({ messages }: CopilotConversation): number =>
-  messages.reduce((length, { content }) => length + content.length, 0);
+  messages.reduce(
+    (length, { content, cards }) =>
+      length + content.length + (cards ? JSON.stringify(cards).length : 0),
+    0,
+  );
 
 /** Drops conversations beyond the age and count limits, and sorts the rest, newest first. */
 function pruneConversations(conversations: CopilotConversation[]): CopilotConversation[] {

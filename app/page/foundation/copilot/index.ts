@@ -22,6 +22,7 @@ export {
   removeStoredConversation,
   saveCurrentConversation,
   type ConversationSummary,
+  type CopilotConversation,
   type StoredChatMessage,
 } from './conversations';
 export { PastAlertButtons } from './past-alert-buttons';

@@ -5,6 +5,7 @@ import { useLivePositionPrices } from '../broker/use-live-position-prices';
 import { useChartBars } from '../chart-data/use-chart-bars';
 import { useComparisonBars } from '../chart-data/use-comparison-bars';
 import { useLiveConnection } from '../connection/use-live-connection';
+import { useRunningAnswers } from '../copilot-context/use-running-answers';
 import { usePredictionTracking } from '../direction/use-prediction-tracking';
 import { useStoredWatchlist } from '../list/use-stored-watchlist';
 import { useBackgroundSnapshots } from '../quotes/use-background-snapshots';
@@ -33,5 +34,6 @@ export function DeskWork({ desk }: { desk: Desk }) {
   useChartBars(desk);
   useComparisonBars(desk);
   usePredictionTracking(desk);
+  useRunningAnswers(desk);
   return <StrategyWork desk={desk} />;
 }

@@ -13,6 +13,7 @@ import { useDesk } from '../desk/desk';
 function useCopilotHost() {
   const desk = useDesk();
   return {
+    chats: desk.chats,
     symbol: useStore(desk.list, (state) => state.selectedSymbol),
     getAccount: () => nameAccount(desk.broker.get().account),
     buildContext: (): WatchlistCopilotContext => buildCopilotContext(desk),

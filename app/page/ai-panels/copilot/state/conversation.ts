@@ -6,10 +6,10 @@ import {
   newConversationId,
   newRecordId,
   removeStoredConversation,
+  type CopilotConversation,
 } from '../../../foundation/copilot';
-import { localDateString } from '../../../foundation/format';
 import type { Copilot, CopilotChatMessage, DraftCard } from '../types';
-import { dropDraft, isPortfolioCard } from './drafts';
+import { dropDraft, isDraftCard, isPortfolioCard } from './drafts';
 import { hideAlerts, loadHiddenAlertKeys } from './hidden-alerts';
 
 /** State of one conversation, reset with it. */
@@ -38,18 +38,21 @@ export interface ChatState extends ReturnType<typeof blankConversation> {
   hiddenAlertKeys: ReadonlySet<string>;
 }
 
-export function createChatState({ restoresToday }: { restoresToday: boolean }): ChatState {
-  const [latest] = restoresToday ? loadCopilotConversations() : [];
-  const isToday = latest && localDateString(new Date(latest.updatedAt)) === localDateString();
-  return {
-    ...blankConversation(),
-    ...(isToday && { conversationId: latest.id, chatMessages: latest.messages }),
-    strategyIntroVisible: false,
-    fullScreen: false,
-    confirmingDrafts: [],
-    hiddenAlertKeys: loadHiddenAlertKeys(),
-  };
-}
+/** Only proposals that wait for the user are stored. */
+const restoreConversation = ({ id, messages }: CopilotConversation) => ({
+  conversationId: id,
+  chatMessages: messages,
+  pendingDrafts: messages.flatMap(({ cards = [] }) => cards.filter(isDraftCard)),
+});
+
+export const createChatState = (stored?: CopilotConversation): ChatState => ({
+  ...blankConversation(),
+  ...(stored && restoreConversation(stored)),
+  strategyIntroVisible: false,
+  fullScreen: false,
+  confirmingDrafts: [],
+  hiddenAlertKeys: loadHiddenAlertKeys(),
+});
 
 export function appendMessage(
   { chat }: Copilot,
@@ -79,18 +82,18 @@ export function keepLiveText(copilot: Copilot): void {
   if (text) appendMessage(copilot, 'assistant', text);
 }
 
-/** Aborts the pending reply, and the agent's turn on the server. */
-export function stopResponse(copilot: Copilot): void {
-  const { activeAbort } = copilot.chat.get();
-  if (!activeAbort) return;
-  activeAbort.abort();
-  copilot.chat.set({ activeAbort: null });
-  keepLiveText(copilot);
+/** Aborts the pending reply, and the agent's turn on the server. What has streamed is kept. */
+export function stopResponse({ chat }: Copilot): void {
+  chat.get().activeAbort?.abort();
 }
 
 function replaceConversation(copilot: Copilot, next: Partial<ChatState>): void {
+  const { chat } = copilot;
   stopResponse(copilot);
-  copilot.chat.set({ ...blankConversation(), ...next });
+  for (const { imagePreviewUrl } of chat.get().chatMessages) {
+    if (imagePreviewUrl) URL.revokeObjectURL(imagePreviewUrl);
+  }
+  chat.set({ ...blankConversation(), ...next });
 }
 
 /** An import ends with its last draft. */
@@ -113,11 +116,7 @@ export function startNewChat(copilot: Copilot): void {
 export function openConversation(copilot: Copilot, id: string): boolean {
   const stored = loadCopilotConversations().find((conversation) => conversation.id === id);
   if (!stored) return false;
-  replaceConversation(copilot, {
-    conversationId: id,
-    chatMessages: stored.messages,
-    strategyIntroVisible: false,
-  });
+  replaceConversation(copilot, { ...restoreConversation(stored), strategyIntroVisible: false });
   return true;
 }
 

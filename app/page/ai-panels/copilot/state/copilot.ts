@@ -2,20 +2,12 @@ import { createContext, use } from 'react';
 import { createStore, useStore } from '../../../foundation/store';
 import { createAgentState } from '../agent/agent-choice';
 import type { Copilot } from '../types';
-import { createChatState, type ChatState } from './conversation';
+import type { ChatState } from './conversation';
 
-/** Loads the state kept in the browser. Has no side effects. */
-export function createCopilot(
+export const createCopilot = (
+  chat: Copilot['chat'],
   host: ReturnType<Copilot['host']['get']>,
-  { restoresToday }: { restoresToday: boolean },
-): Copilot {
-  return {
-    chat: createStore(createChatState({ restoresToday })),
-    agent: createStore(createAgentState()),
-    host: createStore(host),
-    previewUrls: [],
-  };
-}
+): Copilot => ({ chat, agent: createStore(createAgentState()), host: createStore(host) });
 
 export const CopilotContext = createContext<Copilot | null>(null);
 

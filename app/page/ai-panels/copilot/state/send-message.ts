@@ -41,10 +41,13 @@ export async function sendCopilotMessage(
   if (!request) return chat.set({ errorText: t('copilot.noContext') });
 
   const imagePreviewUrl = image && URL.createObjectURL(image);
-  if (imagePreviewUrl) copilot.previewUrls.push(imagePreviewUrl);
   appendMessage(copilot, 'user', message || t('copilot.import.imageMessage'), { imagePreviewUrl });
   const abort = new AbortController();
   const { signal } = abort;
+  signal.addEventListener('abort', () => {
+    chat.set({ activeAbort: null });
+    keepLiveText(copilot);
+  });
   chat.set({
     composerText: '',
     errorText: null,

@@ -7,6 +7,7 @@ import { classNames } from '../../../foundation/ui';
 import { PriceActionChart } from '../../price-chart/price-action-chart';
 import { AgentInstallCard } from '../agent/agent-install-card';
 import { AlertDraftCard } from '../cards/alert-cards';
+import { CardBoundary } from '../cards/card-boundary';
 import { ImportOptions } from '../cards/import-options';
 import {
   PortfolioCashDraftCard,
@@ -72,7 +73,9 @@ function AssistantMessage({ content, cards, importOptions, installAgent }: Copil
       <MarkdownMessage markdown={content} direction={detectTextDirection(content)} />
       {importOptions && <ImportOptions />}
       {cards?.map((card, index) => (
-        <AnswerCard key={index} card={card} />
+        <CardBoundary key={index}>
+          <AnswerCard card={card} />
+        </CardBoundary>
       ))}
       {installAgent && <InstallOffer agent={installAgent} />}
     </AssistantFrame>

@@ -84,6 +84,10 @@ export const copilotTexts = defineTexts({
     he: 'ה-Copilot סיים בלי לענות. נסו שוב.',
   },
   'copilot.requestFailed': { en: 'AI copilot request failed.', he: 'הפנייה ל-Copilot נכשלה.' },
+  'copilot.outdatedProposal': {
+    en: 'This proposal comes from an older version. Ask for it again.',
+    he: 'ההצעה הזו מגיעה מגרסה קודמת. בקשו אותה שוב.',
+  },
   'copilot.copy': { en: 'Copy', he: 'העתקה' },
   'copilot.copied': { en: 'Copied', he: 'הועתק' },
   'copilot.closeFullScreenChat': { en: 'Close full screen chat', he: 'יציאה משיחה במסך מלא' },

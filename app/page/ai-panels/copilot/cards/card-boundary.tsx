@@ -1,0 +1,21 @@
+import { Component, type ReactNode } from 'react';
+import { useI18n } from '../../../foundation/i18n';
+import { Notice } from '../../../foundation/ui';
+
+function OutdatedProposal() {
+  const { t } = useI18n();
+  return <Notice tone="warn">{t('copilot.outdatedProposal')}</Notice>;
+}
+
+/** After an update, a stored proposal may lack what its card needs. The chat must open all the same. */
+export class CardBoundary extends Component<{ children: ReactNode }, { hasFailed: boolean }> {
+  override state = { hasFailed: false };
+
+  static getDerivedStateFromError() {
+    return { hasFailed: true };
+  }
+
+  override render() {
+    return this.state.hasFailed ? <OutdatedProposal /> : this.props.children;
+  }
+}

@@ -1,0 +1,50 @@
+import type { CopilotCard } from '../../../../shared/copilot-messages';
+import { loadCopilotConversations, saveCurrentConversation } from '../../../foundation/copilot';
+import { localDateString } from '../../../foundation/format';
+import { createStore, type Store } from '../../../foundation/store';
+import { createChatState, type ChatState } from './conversation';
+import { isDraftCard } from './drafts';
+
+/** The chats of the two panels. They outlast the panels, with answers that are still streaming. */
+export type CopilotChats = Partial<Record<'rail' | 'import', Store<ChatState>>>;
+
+const isToday = (time: string) => localDateString(new Date(time)) === localDateString();
+
+/** Whether the last message is of an earlier day, and nothing waits for an answer or the user. */
+function isOver({ chatMessages, activeAbort, composerText, pendingDrafts }: ChatState): boolean {
+  const lastTime = chatMessages.at(-1)?.createdAt;
+  const isWaiting = activeAbort !== null || composerText !== '' || pendingDrafts.length > 0;
+  return lastTime !== undefined && !isToday(lastTime) && !isWaiting;
+}
+
+/** Stores each change, so that nothing is lost when the user switches conversations. */
+function storeChanges(chat: Store<ChatState>): void {
+  let stored = chat.get();
+  chat.subscribe(() => {
+    const { conversationId, chatMessages, pendingDrafts } = chat.get();
+    if (chatMessages === stored.chatMessages && pendingDrafts === stored.pendingDrafts) return;
+    stored = chat.get();
+    const isPending = (card: CopilotCard) => isDraftCard(card) && pendingDrafts.includes(card);
+    saveCurrentConversation(
+      conversationId,
+      chatMessages.map(({ cards, ...message }) => ({
+        ...message,
+        cards: cards?.filter(isPending),
+      })),
+    );
+  });
+}
+
+/** Returns the panel's chat. The rail's is the day's, and the only one that is stored. */
+export function openChat(chats: CopilotChats, name: keyof CopilotChats): Store<ChatState> {
+  const open = chats[name];
+  if (open && (name === 'import' || !isOver(open.get()))) return open;
+
+  const [latest] = name === 'rail' ? loadCopilotConversations() : [];
+  const chat = createStore(
+    createChatState(latest && isToday(latest.updatedAt) ? latest : undefined),
+  );
+  if (name === 'rail') storeChanges(chat);
+  chats[name] = chat;
+  return chat;
+}
