@@ -50,7 +50,7 @@ interface AnalysisRun {
   language: Language;
   context: AnalysisContext | null;
   marketSessionHint: string | null;
-  /** Runs even if a fresh brief is saved. */
+  /** Runs even if there is a fresh brief, or a run of the same kind. */
   force: boolean;
   t: Translate;
 }
@@ -61,8 +61,13 @@ interface AnalysisRun {
 export function createAnalysisRunner() {
   const store = createStore<AnalysisState>({ ...blank, hasSettled: false });
   let current: AbortController | undefined;
+  /** What the latest run was about. */
+  let topic: string | undefined;
 
-  const cancel = () => current?.abort();
+  function cancel(): void {
+    current?.abort();
+    topic = undefined;
+  }
   const settle = (outcome: Partial<AnalysisState>) =>
     store.set({ ...blank, ...outcome, hasSettled: true });
 
@@ -81,7 +86,10 @@ export function createAnalysisRunner() {
 
   async function run(request: AnalysisRun): Promise<void> {
     const { symbol, provider, language, context, t } = request;
+    const newTopic = [symbol, provider, language].join();
+    if (!request.force && newTopic === topic) return;
     cancel();
+    topic = newTopic;
     if (!context) return settle({ error: t('stockAnalysis.error.contextUnavailable') });
 
     const contextSignature = buildAnalysisContextSignature(context, request.marketSessionHint);

@@ -36,6 +36,7 @@ const show = (props: Props = {}) =>
   stage.show(
     <StockAnalysisModal
       symbol="NVDA"
+      isInView
       lastPrice={100}
       marketSessionHint="open"
       buildContext={contextWith('1 min')}
@@ -142,6 +143,21 @@ it('stays open during a refresh, and cancels the run on unmount', async () => {
   await expectText('Turning lower');
   stage.show(null);
   expect(requests()[1]?.signal?.aborted).toBe(true);
+});
+
+it('goes on while it is out of view, and shows its brief on return', async () => {
+  const stream = openEventStream();
+  stage.routes['/analyze-stock'] = () => stream.response;
+  show();
+  await expect.poll(requests).toHaveLength(1);
+  show({ isInView: false });
+  await stream.send(analysisDone());
+  await stream.end();
+  await expect.poll(() => host.onProgressChange.mock.lastCall).toMatchObject([{ ready: true }]);
+  expect(dialog.query()).toBeNull();
+  show();
+  await expectText(analysis.headline);
+  expect(requests()).toHaveLength(1);
 });
 
 it('ignores a late result for the previous symbol', async () => {

@@ -23,6 +23,8 @@ export interface StockAnalysisProgress {
 
 interface StockAnalysisModalProps {
   symbol: string;
+  /** False hides the dialog, while the analysis goes on. */
+  isInView: boolean;
   lastPrice: number | null;
   marketSessionHint: string | null;
   /** Called at the start of each run. Returns null while there is no context yet. */
@@ -35,9 +37,9 @@ interface StockAnalysisModalProps {
   onAskFollowUp: (question: string, analysis: StockAnalysis) => void;
 }
 
-/** Runs on mount and for each new symbol, agent or language, and reports its progress. */
+/** Runs once for each symbol, agent and language, and reports its progress. */
 function useStockAnalysis(props: StockAnalysisModalProps) {
-  const { symbol, marketSessionHint } = props;
+  const { symbol, isInView, marketSessionHint } = props;
   const { t, language } = useI18n();
   const [runner] = useState(createAnalysisRunner);
   const state = useStore(runner.store);
@@ -49,9 +51,10 @@ function useStockAnalysis(props: StockAnalysisModalProps) {
   }
   const start = useEffectEvent(() => run(false));
   useEffect(() => {
-    start();
-    return runner.cancel;
-  }, [runner, symbol, provider, language]);
+    // Elsewhere the workspace has no chart to analyze.
+    if (isInView) start();
+  }, [isInView, symbol, provider, language]);
+  useEffect(() => runner.cancel, [runner]);
 
   const report = useEffectEvent(() => {
     const { loading, brief, status, error } = runner.store.get();
@@ -72,7 +75,7 @@ export function StockAnalysisModal(props: StockAnalysisModalProps) {
   const { symbol, lastPrice, marketSessionHint } = props;
   const { t } = useI18n();
   const { state, provider, refresh } = useStockAnalysis(props);
-  if (!state.hasSettled) return null;
+  if (!state.hasSettled || !props.isInView) return null;
 
   const analysis = state.brief?.analysis;
   return (

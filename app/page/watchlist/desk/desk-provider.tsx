@@ -1,6 +1,7 @@
 import { useState, type ReactNode } from 'react';
 import { useAuth } from '../../foundation/auth';
 import { StrategySignalNotices } from '../../strategy-lab';
+import { StockAnalysisDialog } from '../panels/stock-analysis-dialog';
 import { createDesk, DeskContext } from './desk';
 import { DeskWork } from './desk-work';
 
@@ -10,6 +11,7 @@ function UserDesk({ children }: { children: ReactNode }) {
     <DeskContext value={desk}>
       <DeskWork desk={desk} />
       <StrategySignalNotices />
+      <StockAnalysisDialog />
       {children}
     </DeskContext>
   );

@@ -57,7 +57,7 @@ it('drops old prices and open panels when the user leaves the screen, and keeps 
   const leave = showScreen(desk);
   desk.chart.set({ barSize: '5 mins', type: 'line', date: '2026-01-05' });
   desk.comparison.set({ symbol: 'QQQ', color: '#123456', previousClose: 7 });
-  desk.panels.set({ leftTab: 'portfolio', railTab: 'orders', isAnalysisOpen: true });
+  desk.panels.set({ leftTab: 'portfolio', railTab: 'orders', isStrategyLabOpen: true });
   changeItem(desk.list, 'SPY', (item) => ({ ...item, lastPrice: 500, previousClose: 490 }));
   leave();
   expect(desk.connection.get().isShown).toBe(false);
@@ -66,7 +66,7 @@ it('drops old prices and open panels when the user leaves the screen, and keeps 
   expect(desk.panels.get()).toMatchObject({
     leftTab: 'portfolio',
     railTab: 'orders',
-    isAnalysisOpen: false,
+    isStrategyLabOpen: false,
   });
   const row = desk.list.get().items.get('SPY');
   expect(row).toMatchObject({ lastPrice: null, previousClose: 490 });

@@ -74,8 +74,9 @@ function AnalyzeButton() {
   const { t } = useI18n();
   const desk = useDesk();
   const isChartLoading = useStore(desk.chart, (state) => state.isLoading);
-  const progress = useStore(desk.panels, (state) => state.analysisProgress);
-  const { loading = false, statusText, error } = progress ?? {};
+  const symbol = useStore(desk.list, (state) => state.selectedSymbol);
+  const progress = useStore(desk.analysis, (state) => state.symbol === symbol && state.progress);
+  const { loading = false, statusText, error } = progress || {};
   const label = error ? 'stockAnalysis.launch.retry' : 'watchlistSnapshot.analyze';
   return (
     <Button

@@ -9,32 +9,38 @@ import { useDesk } from '../desk/desk';
 import { askAnalysisFollowUp, closeStockAnalysis, runAnalysisAction } from './stock-analysis';
 
 function OpenAnalysis({ symbol }: { symbol: string }) {
-  const { t } = useI18n();
+  const { t, textDir } = useI18n();
   const desk = useDesk();
   const { lastPrice } = useSelectedQuote(desk);
   const session = useStore(desk.chart, (state) => sessionPhase(state.lastRealtimeUpdate));
+  const isSelected = useStore(desk.list, (state) => state.selectedSymbol === symbol);
+  const isHomeShown = useStore(desk.connection, (state) => state.isShown);
   return (
-    <StockAnalysisModal
-      symbol={symbol}
-      lastPrice={lastPrice}
-      marketSessionHint={session}
-      buildContext={() => buildCopilotContext(desk)}
-      onClose={() => closeStockAnalysis(desk)}
-      onProgressChange={(analysisProgress) => desk.panels.set({ analysisProgress })}
-      onApplyAnnotations={(analysis) =>
-        desk.chart.set({ annotations: toChartAnnotations(analysis) })
-      }
-      onClearAnnotations={() => desk.chart.set({ annotations: [] })}
-      onAction={(action, analysis) => runAnalysisAction(desk, action, analysis, t)}
-      onAskFollowUp={(question, analysis) => askAnalysisFollowUp(desk, question, analysis, t)}
-    />
+    <div dir={textDir}>
+      <StockAnalysisModal
+        symbol={symbol}
+        isInView={isSelected && isHomeShown}
+        lastPrice={lastPrice}
+        marketSessionHint={session}
+        buildContext={() => buildCopilotContext(desk)}
+        onClose={() => closeStockAnalysis(desk)}
+        onProgressChange={(progress) => desk.analysis.set({ progress })}
+        onApplyAnnotations={(analysis) =>
+          desk.chart.set({ annotations: toChartAnnotations(analysis) })
+        }
+        onClearAnnotations={() => desk.chart.set({ annotations: [] })}
+        onAction={(action, analysis) => runAnalysisAction(desk, action, analysis, t)}
+        onAskFollowUp={(question, analysis) => askAnalysisFollowUp(desk, question, analysis, t)}
+      />
+    </div>
   );
 }
 
-/** The AI analysis of the selected symbol, from its launch until it is closed. */
+/**
+ * The AI analysis, from its launch until it is closed. It belongs beside the screens, so that it goes on
+ * whatever the user looks at. It shows on the home screen, while its symbol is selected.
+ */
 export function StockAnalysisDialog() {
-  const { list, panels } = useDesk();
-  const isOpen = useStore(panels, (state) => state.isAnalysisOpen);
-  const symbol = useStore(list, (state) => state.selectedSymbol);
-  return isOpen && symbol && <OpenAnalysis symbol={symbol} />;
+  const symbol = useStore(useDesk().analysis, (state) => state.symbol);
+  return symbol && <OpenAnalysis key={symbol} symbol={symbol} />;
 }

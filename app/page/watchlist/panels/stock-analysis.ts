@@ -13,6 +13,7 @@ import type { OrderPrefill } from '../../trading';
 import { findPosition, toListedSymbol } from '../broker/position-prices';
 import { getSelectedQuote } from '../chart-data/selected-quote';
 import type { Desk } from '../desk/desk';
+import { initialAnalysis } from '../desk/states';
 import { addSymbol } from '../list/list-changes';
 import { askCopilot, startStrategyIntro, suggestOrder } from './workspace-actions';
 
@@ -20,17 +21,15 @@ import { askCopilot, startStrategyIntro, suggestOrder } from './workspace-action
 const MIN_BREAKOUT = 0.001;
 
 /** Starts the analysis at once; its dialog appears when there is something to show. */
-export function launchStockAnalysis({ panels }: Desk, t: Translate): void {
+export function launchStockAnalysis({ analysis, list }: Desk, t: Translate): void {
   const statusText = t('stockAnalysis.launch.starting');
-  panels.set({
-    isAnalysisOpen: true,
-    analysisProgress: { loading: true, ready: false, statusText, error: null },
+  analysis.set({
+    symbol: list.get().selectedSymbol,
+    progress: { loading: true, ready: false, statusText, error: null },
   });
 }
 
-export function closeStockAnalysis({ panels }: Desk): void {
-  panels.set({ isAnalysisOpen: false, analysisProgress: null });
-}
+export const closeStockAnalysis = ({ analysis }: Desk) => analysis.set(initialAnalysis);
 
 const writePrice = (price: number | null) =>
   price === null ? absentFigure : formatAnalysisPrice(price);

@@ -19,7 +19,6 @@ import { ImportCopilot } from './copilot';
 import { LeftColumn } from './left-column';
 import { MainColumn } from './main-column';
 import { Rail } from './rail';
-import { StockAnalysisDialog } from './stock-analysis-dialog';
 import { StrategyLab } from './strategy-lab';
 
 const GetStartedVideo = lazyPanel(
@@ -40,7 +39,6 @@ export function WatchlistLayout() {
       </div>
       <ImportCopilot />
       <StrategyLab />
-      <StockAnalysisDialog />
       <GetStartedVideo />
     </>
   );

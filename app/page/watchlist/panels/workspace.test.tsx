@@ -247,35 +247,31 @@ describe('panels', () => {
   } as StockAnalysis;
 
   it.each<[StockAnalysisAction, object, string | undefined]>([
-    ['add_to_watchlist', { isAnalysisOpen: true }, undefined],
-    [
-      'build_strategy',
-      { railTab: 'copilot', strategyIntroKey: 1, isAnalysisOpen: false },
-      undefined,
-    ],
+    ['add_to_watchlist', {}, undefined],
+    ['build_strategy', { railTab: 'copilot', strategyIntroKey: 1 }, undefined],
     [
       'prepare_trade',
       {
         railTab: 'orders',
         orderPrefill: { symbol: 'TSLA', limitPrice: 123.456 },
-        isAnalysisOpen: false,
       },
       undefined,
     ],
     [
       'add_alert',
-      { railTab: 'copilot', isAnalysisOpen: false },
+      { railTab: 'copilot' },
       'Set an alert for TSLA: Price action confirms the setup. Entry 123.46, stop 12.5, target —.',
     ],
     [
       'explain_further',
-      { railTab: 'copilot', isAnalysisOpen: false },
+      { railTab: 'copilot' },
       'Explain the analysis you just produced for TSLA: bias Long, headline "Calm". Dig deeper into why momentum looks like strong and what could invalidate the trade idea.',
     ],
   ])('carry out the analysis action %s', (action, panels, prompt) => {
-    desk.panels.set({ isAnalysisOpen: true });
+    desk.analysis.set({ symbol: 'TSLA' });
     flushSync(() => runAnalysisAction(desk, action, analysis, createTranslate('en')));
     expect(desk.panels.get()).toMatchObject(panels);
+    expect(desk.analysis.get().symbol).toBe(action === 'add_to_watchlist' ? 'TSLA' : null);
     expect(desk.panels.get().copilotPrompt?.text).toBe(prompt);
     expect(desk.list.get().symbols.includes('TSLA')).toBe(action === 'add_to_watchlist');
   });
