@@ -173,7 +173,13 @@ export const initialDirection = {
   /** As typed. */
   targetPercent: '0.5',
   loading: false,
-  failure: null as { message: string; httpStatus: number | null; details: string | null } | null,
+  failure: null as {
+    /** The `choiceKey` that was requested. */
+    choice: string;
+    message: string;
+    httpStatus: number | null;
+    details: string | null;
+  } | null,
   predictions: {} as Readonly<Record<string, StoredDirectionPrediction>>,
 };
 export type DirectionState = typeof initialDirection;

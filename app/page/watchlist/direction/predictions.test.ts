@@ -6,7 +6,11 @@ import { ApiRequestError, tradingApi } from '../../foundation/api';
 import type { Translate } from '../../foundation/i18n';
 import { createDesk, type Desk } from '../desk/desk';
 import type { PendingPrediction } from '../types';
-import { findShownPredictions, requestDirectionPredictions } from './request-predictions';
+import {
+  findShownFailure,
+  findShownPredictions,
+  requestDirectionPredictions,
+} from './request-predictions';
 import {
   resolvePrediction,
   resolveDirectionPredictions,
@@ -165,7 +169,7 @@ describe('requestDirectionPredictions', () => {
       return { ...reply, verdict: 'insufficient_data' };
     });
     await requestDirectionPredictions(desk, 'en', t);
-    expect(desk.direction.get().failure).toEqual({
+    expect(desk.direction.get().failure).toMatchObject({
       message: 'aiDirection.error.partial',
       httpStatus: 502,
       details: 'One provider failed while the other succeeded.\nHTTP 502\ndetails: The tool ended.',
@@ -175,10 +179,10 @@ describe('requestDirectionPredictions', () => {
     expect(codex).not.toHaveProperty('realtimeResolution');
   });
 
-  it('reports the first failure, unless the selection has changed meanwhile', async () => {
+  it('reports the first failure where it was requested, also after a look elsewhere', async () => {
     generate.mockRejectedValue(new Error('No connection'));
     await requestDirectionPredictions(desk, 'en', t);
-    expect(desk.direction.get().failure).toEqual({
+    expect(findShownFailure(desk.direction.get(), 'SPY')).toMatchObject({
       message: 'aiDirection.error.generateFailed',
       httpStatus: null,
       details: 'client: No connection',
@@ -190,7 +194,10 @@ describe('requestDirectionPredictions', () => {
     const request = requestDirectionPredictions(desk, 'en', t);
     desk.list.set({ selectedSymbol: 'QQQ' });
     await request;
-    expect(desk.direction.get()).toMatchObject({ loading: false, failure: null });
+    expect(findShownFailure(desk.direction.get(), 'QQQ')).toBeNull();
+    expect(findShownFailure(desk.direction.get(), 'SPY')).not.toBeNull();
+    desk.direction.set({ horizonMinutes: 10 });
+    expect(findShownFailure(desk.direction.get(), 'SPY')).toBeNull();
   });
 
   test.each(['abc', '0', '-1', ''])('rejects the target %j', async (targetPercent) => {

@@ -25,7 +25,7 @@ import {
   readTargetPercent,
 } from './prediction-store';
 
-type Failure = NonNullable<DirectionState['failure']>;
+type Failure = Omit<NonNullable<DirectionState['failure']>, 'choice'>;
 
 const logger = createLogger('WatchList');
 
@@ -53,6 +53,15 @@ export function findShownPredictions(
     .map((one) => ({ symbol, language, provider: one, horizonMinutes, targetPercent }))
     .map((kind) => predictions[predictionKey(kind)])
     .filter((prediction) => prediction !== undefined);
+}
+
+const choiceKey = ({ provider, horizonMinutes, targetPercent }: DirectionState, symbol: string) =>
+  [symbol, provider, horizonMinutes, targetPercent].join();
+
+/** Returns why the last request failed, if it was for exactly the current choices. */
+export function findShownFailure(direction: DirectionState, symbol: string) {
+  const { failure } = direction;
+  return failure?.choice === choiceKey(direction, symbol) ? failure : null;
 }
 
 /** Starts tracking the prediction, unless the agent had too little data for one. */
@@ -120,11 +129,12 @@ export async function requestDirectionPredictions(
   const symbol = list.get().selectedSymbol;
   if (!symbol || !context || loading) return;
 
+  const choice = choiceKey(direction.get(), symbol);
   const targetPercent = readTargetPercent(text);
   if (targetPercent === null) {
     const message = t('aiDirection.error.invalidTarget');
     const details = t('aiDirection.error.invalidTargetHint');
-    direction.set({ failure: { message, httpStatus: 400, details } });
+    direction.set({ failure: { choice, message, httpStatus: 400, details } });
     return;
   }
   direction.set({ loading: true, failure: null });
@@ -156,19 +166,11 @@ export async function requestDirectionPredictions(
 
   logger.error('Failed to generate AI direction prediction:', reasons[0]);
   const failure = describeFailure(reasons[0], t);
-  const now = direction.get();
-  const isStillSelected =
-    list.get().selectedSymbol === symbol &&
-    now.provider === provider &&
-    now.horizonMinutes === horizonMinutes &&
-    now.targetPercent === text;
-  // The failure belongs to another selection than the one now shown.
-  if (!isStillSelected) return;
   if (replies.length > 0) {
     failure.message = t('aiDirection.error.partial');
     failure.details = ['One provider failed while the other succeeded.', failure.details]
       .filter(Boolean)
       .join('\n');
   }
-  direction.set({ failure });
+  direction.set({ failure: { choice, ...failure } });
 }

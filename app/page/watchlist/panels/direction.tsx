@@ -4,6 +4,7 @@ import { useStore } from '../../foundation/store';
 import { useDesk } from '../desk/desk';
 import {
   choosePredictionProvider,
+  findShownFailure,
   findShownPredictions,
   requestDirectionPredictions,
 } from '../direction/request-predictions';
@@ -17,6 +18,7 @@ export function Direction() {
   return (
     <AiDirectionPanel
       {...direction}
+      failure={findShownFailure(direction, symbol)}
       symbol={symbol}
       onProviderChange={(provider) => choosePredictionProvider(desk, provider)}
       onHorizonChange={(horizonMinutes) => desk.direction.set({ horizonMinutes })}
