@@ -50,13 +50,15 @@ export async function loadSnapshot(symbol: string, forceRefresh: boolean): Promi
   store.set({ isLoading: false, facts: { cachedAt: Date.now(), snapshot: snapshot.value, beta } });
 }
 
-/** Called on mount: drops a stale AI view, and loads the data unless it is fresh. */
-export function openSnapshot(symbol: string): void {
-  snapshotStoreOf(symbol).set(({ aiEntry }) => ({
-    aiEntry: isFresh(aiEntry) ? aiEntry : null,
-    aiError: null,
-  }));
+/**
+ * Called on mount: drops a stale AI view, and loads the data unless it is fresh. Returns the function
+ * to call on unmount: it drops an error that was seen, so that one which comes later is shown.
+ */
+export function openSnapshot(symbol: string): () => void {
+  const store = snapshotStoreOf(symbol);
+  store.set(({ aiEntry }) => ({ aiEntry: isFresh(aiEntry) ? aiEntry : null }));
   void loadSnapshot(symbol, false);
+  return () => store.set({ aiError: null });
 }
 
 interface AiViewRequest {

@@ -88,7 +88,7 @@ it('caches for five minutes, and keeps the old data when a reload fails', async 
   expect(stage.requestsTo('/snapshot').at(-1)?.url.search).toBe('?forceRefresh=true');
 });
 
-it('keeps an AI view that arrives while unmounted, and requests another only when forced', async () => {
+it('keeps an AI view or an error that arrives while unmounted, and requests another only when forced', async () => {
   const stream = openEventStream();
   stage.routes['/analyze-stock'] = () => stream.response;
   show();
@@ -105,6 +105,15 @@ it('keeps an AI view that arrives while unmounted, and requests another only whe
   await button('Force').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('Limit reached.');
   await expectText('Chips lead.');
+
+  const failing = openEventStream();
+  stage.routes['/analyze-stock'] = () => failing.response;
+  await button('Force').click();
+  stage.show(null);
+  await failing.send({ type: 'error', message: 'Signed out.' });
+  await failing.end();
+  show();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Signed out.');
 });
 
 it('translates the computed indicators', async () => {
