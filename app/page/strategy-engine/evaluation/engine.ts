@@ -25,7 +25,7 @@ export interface EngineOptions {
 }
 
 /**
- * Creates a function that returns the evaluation of each strategy on each symbol, and runs only
+ * Creates a function that returns the evaluation of each strategy on each symbol. With new contexts, it runs
  * those whose evaluation key has changed.
  */
 export function createEvaluationEngine(
@@ -41,16 +41,14 @@ export function createEvaluationEngine(
   let evaluations: ClientStrategyEvaluation[] = [];
 
   return function evaluate(inputs: EvaluationInputs): ClientStrategyEvaluation[] {
-    const areSamePlans = haveSameItems(inputs.plans, plans);
-    if (areSamePlans && haveSameItems(inputs.contexts, contexts)) return evaluations;
-    ({ plans, contexts } = inputs);
-    const isNewDay = startNewDay();
-    if (!areSamePlans || isNewDay) {
-      memory.noteStops(plans, now());
-      prepared = plans.flatMap((plan) => prepare(plan, modules, runsEachMinute));
-      const pairs = prepared.reduce((sum, { symbols }) => sum + symbols.size, 0);
-      evaluator.limitConsoles(consoleLengthFor(pairs));
+    if (!haveSameItems(inputs.plans, plans)) {
+      plans = inputs.plans;
+      prepareAll();
     }
+    // The time of its context identifies a run and its order. After an edit, the next one comes at once.
+    if (haveSameItems(inputs.contexts, contexts)) return evaluations;
+    contexts = inputs.contexts;
+    if (startNewDay()) prepareAll();
     evaluations = contexts.flatMap((context) =>
       prepared
         .filter(({ symbols }) => symbols.has(context.symbol))
@@ -58,6 +56,13 @@ export function createEvaluationEngine(
     );
     return evaluations;
   };
+
+  function prepareAll(): void {
+    memory.noteStops(plans, now());
+    prepared = plans.flatMap((plan) => prepare(plan, modules, runsEachMinute));
+    const pairs = prepared.reduce((sum, { symbols }) => sum + symbols.size, 0);
+    evaluator.limitConsoles(consoleLengthFor(pairs));
+  }
 
   /**
    * Every day, intraday strategies start with an empty state and console, and with the initial
