@@ -31,7 +31,7 @@ const isSame = (first: unknown, second: unknown): boolean =>
 export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.now) {
   let inputs: ExecutionInputs = { runs: [], riskLimits: null, fills: null };
 
-  const journal = createJournal({ log: (record) => api.log(record), now, onChange: publish });
+  const journal = createJournal({ api, now, onChange: publish });
   const log = createLogReader({ api, now, restore, onRead });
   const sendOrder = createOrderSender({ api, journal, log, now });
   const findRun = (record: StrategyExecutionRecord) =>

@@ -107,12 +107,12 @@ export const isAnswered = ({ isSent, record }: Execution) =>
   isSent || record.status === 'rejected' || record.status === 'handled';
 
 interface JournalOptions {
-  log: ExecutionApi['log'];
+  api: Pick<ExecutionApi, 'log' | 'keep'>;
   now: () => number;
   onChange: () => void;
 }
 
-export function createJournal({ log, now, onChange }: JournalOptions) {
+export function createJournal({ api, now, onChange }: JournalOptions) {
   const executions = new Map<string, Execution>();
 
   function change(record: StrategyExecutionRecord, changes: Partial<Execution>): void {
@@ -184,12 +184,18 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
     /** Shows a change, and logs it. */
     note(record: StrategyExecutionRecord, { hasCard = false } = {}): void {
       change(record, { record, isOwn: true, hasCard });
-      void log(record);
+      void api.log(record);
     },
 
     /** Shows an approval whose order this page hasn't sent, as if nobody had tried. */
     returnApproval: (record: StrategyExecutionRecord) =>
       change(record, { record, wasTried: false }),
+
+    /** Shows the newest order on a card. It may change with each price: only the last change is logged. */
+    renewApproval(record: StrategyExecutionRecord): void {
+      change(record, { record, isOwn: true });
+      api.keep(record);
+    },
 
     /** Takes up the log, newest first. `resume` gets the exits that other pages were trying to send. */
     restore(

@@ -8,6 +8,10 @@ import { isHeldUntilOpen } from './record-error';
 
 const isExit = ({ payload }: StrategyExecutionRecord) => payload.intent === 'exit';
 
+/** When the strategy has first asked: the card of a stop-loss follows its price, and keeps its id. */
+const askedAt = ({ id, createdAt }: StrategyExecutionRecord) =>
+  /\d{4}-\d\d-\d\dT[\d:.]+Z/.exec(id)?.[0] ?? createdAt;
+
 /**
  * Returns the orders of strategies that the user has to see, exits first, then the oldest: those that wait
  * for approval or are being sent, and until the user closes them, those that have failed or were sent unasked.
@@ -28,6 +32,6 @@ export function useOpenOrders({ strategies }: Desk): readonly StrategyExecutionR
     ...pendingManualRecords,
   ].sort(
     (one, other) =>
-      Number(isExit(other)) - Number(isExit(one)) || one.createdAt.localeCompare(other.createdAt),
+      Number(isExit(other)) - Number(isExit(one)) || askedAt(one).localeCompare(askedAt(other)),
   );
 }
