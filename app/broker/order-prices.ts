@@ -27,6 +27,10 @@ function moveByPercent(
 /** Where the profit goes, and a stop order's limit: up for a buyer, down for a seller. */
 const directionOf = (side: OrderSide) => (side === 'buy' ? 1 : -1);
 
+/** Returns the limit of a stop order that may fill so many percent beyond its trigger. Null if either is missing. */
+export const moveBeyond = (side: OrderSide, trigger: number | null, percent: number | null) =>
+  moveByPercent(trigger, percent, directionOf(side));
+
 /** Returns the take-profit price. An explicit price takes precedence over a percentage. */
 export function computeDirectionalTakeProfit(
   side: OrderSide,
