@@ -248,6 +248,12 @@ test.each([
   expect(problems[0]).toContain(problem);
 });
 
+test.each(['enter_long', 'enter_short'])('0 means no stop and no target for %s', async (action) => {
+  const plan = { 0: { action, stop_loss: 0, take_profit: 0 } };
+  const { trades, problems } = await backtest(scripted, [100, 90, 110].map(at), { plan });
+  expect([trades, problems]).toMatchObject([[{ reason: 'end_of_data' }], []]);
+});
+
 test('unknown keys that are no price level are named, and refuse no entry', async () => {
   const notes = { confidence: 0.9, stop_reason: 'Below the low', target: 'VWAP', stop_percent: 5 };
   const plan = { 0: { action: 'enter_long', stop_loss: 95, ...notes } };

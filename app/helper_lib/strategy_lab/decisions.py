@@ -117,7 +117,7 @@ def _find_level_problem(
             side, kind = "above" if belongs_above else "below", "long" if is_long else "short"
             text = f"must be {side} the price of {shown_price} for a {kind} entry."
             return Problem(name, f"{name} {shown_level} {text}")
-        if 0 < level < price / _MAX_PRICE_RATIO:
+        if level < price / _MAX_PRICE_RATIO:
             text = f"is far below the price of {shown_price}. Return a price, not a percentage"
             return Problem(name, f"{name} {shown_level} {text}: price * 0.98 is 2% below.")
     return None
@@ -127,6 +127,8 @@ def read_decision(
     given: Record, side: str, bars: List[Record]
 ) -> Tuple[Decision, Optional[Problem]]:
     """Returns the decision to follow, and what is wrong with the one given."""
+    # Some write 0 for no stop or target.
+    given = {**given, **{name: None for name in LEVELS if to_number(given.get(name)) == 0}}
     decision = _read(given, bars)
     action = decision.action
     if action not in ACTIONS:

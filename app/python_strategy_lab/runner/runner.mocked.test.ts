@@ -154,6 +154,12 @@ test('short entries need allow_short, and are closed with a buy order', async ()
   expect((await tickAt('10:03'))?.signals).toMatchObject([exit]);
 });
 
+test('an entry with a stop of 0 is signalled without one, as in a backtest', async () => {
+  savePythonStrategy({ id: 's', code: code.replace('95', '0') });
+  addBar('10:00', 100);
+  expect((await tickAt('10:01'))?.signals).toMatchObject([{ kind: 'entry', stopLoss: null }]);
+});
+
 test('an entry with its stop on the wrong side is refused and shown as a problem', async () => {
   savePythonStrategy({ id: 's', code: code.replace('enter_long', 'enter_short') });
   addBar('10:00', 100);

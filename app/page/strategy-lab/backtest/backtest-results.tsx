@@ -85,7 +85,11 @@ function SummaryFigures({ summary, run }: { summary: Summary; run: BacktestRunRe
           tone={tone}
           subTone={tone}
         />
-        <StatCell label={t('strategyLab.perf.trades')} value={`${wins}/${trades}`} />
+        <StatCell
+          label={t('strategyLab.perf.trades')}
+          value={`${wins}/${trades}`}
+          sub={t('strategyLab.perf.won', { wins })}
+        />
         <StatCell label={t('strategyLab.perf.winRate')} value={formatPercent(winRate)} />
         <StatCell
           label={t('strategyLab.perf.maxDd')}

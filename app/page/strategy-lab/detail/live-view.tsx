@@ -34,7 +34,11 @@ function Performance({ performance }: { performance: StrategyPerformanceView }) 
             value={formatSignedUsd(totalPnl, isEstimated)}
             tone={toneOfPnl(totalPnl)}
           />
-          <StatCell label={t('strategyLab.perf.trades')} value={`${wins}/${trades}`} />
+          <StatCell
+            label={t('strategyLab.perf.trades')}
+            value={`${wins}/${trades}`}
+            sub={t('strategyLab.perf.won', { wins })}
+          />
           <StatCell label={t('strategyLab.perf.winRate')} value={`${winRate}%`} />
           <StatCell
             label={t('strategyLab.perf.avgTrade')}

@@ -184,6 +184,7 @@ export const strategyLabTexts = defineTexts({
   },
   'strategyLab.perf.netPnl': { en: 'Net P&L', he: 'רווח נקי' },
   'strategyLab.perf.trades': { en: 'Trades', he: 'עסקאות' },
+  'strategyLab.perf.won': { en: '{{wins}} won', he: '{{wins}} ברווח' },
   'strategyLab.perf.winRate': { en: 'Win rate', he: 'אחוז הצלחה' },
   'strategyLab.perf.profitFactor': { en: 'Profit factor', he: 'פרופיט-פקטור' },
   'strategyLab.perf.avgTrade': { en: 'Avg / trade', he: 'ממוצע לעסקה' },
