@@ -8,9 +8,9 @@ import { isHeldUntilOpen } from './record-error';
 
 const isExit = ({ payload }: StrategyExecutionRecord) => payload.intent === 'exit';
 
-/** When the strategy has first asked: the card of a stop-loss follows its price, and keeps its id. */
-const askedAt = ({ id, createdAt }: StrategyExecutionRecord) =>
-  /\d{4}-\d\d-\d\dT[\d:.]+Z/.exec(id)?.[0] ?? createdAt;
+/** Begins with the time at which the strategy has first asked: the card of a stop-loss follows its price, in place. */
+const placeOf = ({ id, createdAt }: StrategyExecutionRecord) =>
+  (/\d{4}-\d\d-\d\dT[\d:.]+Z/.exec(id)?.[0] ?? createdAt) + id;
 
 /**
  * Returns the orders of strategies that the user has to see, exits first, then the oldest: those that wait
@@ -32,6 +32,6 @@ export function useOpenOrders({ strategies }: Desk): readonly StrategyExecutionR
     ...pendingManualRecords,
   ].sort(
     (one, other) =>
-      Number(isExit(other)) - Number(isExit(one)) || askedAt(one).localeCompare(askedAt(other)),
+      Number(isExit(other)) - Number(isExit(one)) || placeOf(one).localeCompare(placeOf(other)),
   );
 }
