@@ -92,8 +92,8 @@ export const brokerTexts = defineTexts({
     he: 'Alpaca לא מקבלת טייק-פרופיט או סטופ-לוס בפקודה של המסחר המורחב.',
   },
   ALPACA_STOP_WITH_EXITS: {
-    en: 'Alpaca takes a stop order only without take-profit and stop-loss. To have them, enter at market or by a limit order.',
-    he: 'Alpaca מקבלת פקודת סטופ רק ללא טייק-פרופיט וסטופ-לוס. כדי לצרף אותם, נכנסים במחיר שוק או בפקודת לימיט.',
+    en: 'Alpaca takes a stop order only without take-profit and stop-loss. With them, enter at market or by a limit order.',
+    he: 'Alpaca מקבלת פקודת סטופ רק ללא טייק-פרופיט וסטופ-לוס. איתם, אפשר להיכנס במחיר שוק או בפקודת לימיט.',
   },
   ALPACA_WAITS_FOR_OPEN: {
     en: "Alpaca can't change an order that still waits for the market to open. Cancel it and send a new order.",
