@@ -60,7 +60,7 @@ function findUnreadable({ report, context, strategy }: ClientStrategyEvaluation)
     const intent = isExit || entry.side === closing?.side ? closing : entry;
     const reason = word
       ? codedText('UNKNOWN_ORDER_WORD', { word })
-      : codedText('UNKNOWN_ORDER_AMOUNT', { name: name! });
+      : codedText('UNKNOWN_ORDER_AMOUNT', { name });
     if (intent) return { intent, reason };
   }
   return null;
