@@ -112,7 +112,7 @@ function checkTerms(
   { price: matched, ask }: StrategyRun,
 ): string[] {
   const { symbol } = sent;
-  const { quantity, positionCash = 0, limitPrice = null, stopLoss, takeProfit } = ask!.order;
+  const { quantity, positionCash = 0, stopPrice = null, stopLoss, takeProfit } = ask!.order;
   const size = quantity ?? Math.floor(positionCash / matched);
   const isSized = hasResized(evidence, sent) || sent.quantity === size;
   const faults = isSized ? [] : [`is for ${sent.quantity} shares, not ${size}`];
@@ -133,8 +133,11 @@ function checkTerms(
     !evidence.market.findFeedFault(sent.placedAt);
   const atMarket = strategy.mode === 'live' || !hasNews ? [matched, ...newest] : newest;
   const sign = evidence.plan.direction === 'long' ? 1 : -1;
-  const isBracketed = (limitPrice === null ? atMarket : [limitPrice]).some((price) => {
-    if (!isAt(sent, { stopPrice: null, limitPrice }, evidence.computer)) return false;
+  // A stop order may fill a bit beyond its trigger.
+  const limitPrice = stopPrice ? stopPrice * (1 + sign * 0.005) : (ask!.order.limitPrice ?? null);
+  const ownPrice = stopPrice ?? limitPrice;
+  const isBracketed = (ownPrice === null ? atMarket : [ownPrice]).some((price) => {
+    if (!isAt(sent, { stopPrice, limitPrice }, evidence.computer)) return false;
     const stop = price * (1 - (sign * stopLoss!.percent) / 100);
     const target = takeProfit ? price * (1 + (sign * takeProfit.percent) / 100) : null;
     return areAt(exits, { stop, target }, evidence.computer);

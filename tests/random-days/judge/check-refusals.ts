@@ -1,6 +1,7 @@
 import type { CodedText } from '../../../app/shared/coded-texts';
 import { etDateOf } from '../../../app/shared/market-time';
 import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-executions';
+import { isStopLoss } from '../../../app/shared/strategy-order-rules';
 import type { Check, Evidence } from '.';
 import { listLosses } from './check-limits';
 import { divideShares } from './divide-shares';
@@ -82,7 +83,7 @@ const reasons: Record<string, IsTrue> = {
       (other) =>
         other.id !== entry.id &&
         // A stop-loss is no trade.
-        other.payload?.orderType !== 'stop' &&
+        !isStopLoss(other) &&
         // A window may not know the account's key yet.
         [entry.account?.accountKey, null].includes(other.account?.accountKey) &&
         // It counts while a window tries to send it, whatever becomes of that.

@@ -23,8 +23,11 @@ const entry = fc.record({
   // The bracket that goes to the broker with the entry: close enough to be reached in the course of a day.
   stopPercent: percents(0.1, 1),
   targetPercent: fc.option(percents(0.1, 1)),
-  /** From the price to where it waits, until the condition no longer holds. Null at market. */
-  limitPercent: fc.constantFrom<number | null>(null, null, null, 0.05, 0.2),
+  /**
+   * From the price to where it waits, until the condition no longer holds: for a better price, or below 0 for
+   * a breakout by a stop order. Null at market.
+   */
+  limitPercent: fc.constantFrom<number | null>(null, null, null, 0.05, 0.2, -0.05, -0.2),
   /** Enters again each minute, until it holds this many times its size. */
   steps: fc.constantFrom(1, 1, 1, 2, 3),
 });

@@ -8,7 +8,7 @@ interface Ask {
   action: 'enter' | 'close' | 'protect' | 'wait no longer for';
   order: {
     quantity?: number;
-    /** Where its shares are to have their stop-loss. */
+    /** Of an exit: where its shares are to have their stop-loss. */
     stopPrice?: number;
     positionCash?: number;
     limitPrice?: number;
@@ -56,8 +56,9 @@ function readAsk(asked: Asked | undefined): Ask | null {
   const { type, signal, payload } = asked.actions?.[0] ?? asked;
   const order = payload?.orderPayload ?? {};
   if (type === 'cancel_order') return { action: 'wait no longer for', order };
-  if (order.stopPrice) return { action: 'protect', order };
-  return { action: type === 'close_position' || signal === 'exit' ? 'close' : 'enter', order };
+  const isExit = type === 'close_position' || signal === 'exit';
+  if (order.stopPrice && isExit) return { action: 'protect', order };
+  return { action: isExit ? 'close' : 'enter', order };
 }
 
 /** Lets strategies report to the list. A process plays one day at a time. */

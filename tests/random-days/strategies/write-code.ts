@@ -56,11 +56,12 @@ function writeEntry(
     stopLoss: { percent: stopPercent },
     ...(targetPercent && { takeProfit: { percent: targetPercent } }),
   };
-  const limit = 100 + (limitPercent ?? 0) * (direction === 'long' ? -1 : 1);
+  const percent = 100 + (limitPercent ?? 0) * (direction === 'long' ? -1 : 1);
+  const [type, name] = (limitPercent ?? 0) < 0 ? ['stop', 'stopPrice'] : ['limit', 'limitPrice'];
   return `sdk.actions.signal('${direction}', 'Enters.', {
       orderPayload: {
         ...${JSON.stringify(order)},
-        ${limitPercent === null ? '' : `orderType: 'limit', limitPrice: Math.round(price * ${limit}) / 100,`}
+        ${limitPercent === null ? '' : `orderType: '${type}', ${name}: Math.round(price * ${percent}) / 100,`}
       },
     })`;
 }
