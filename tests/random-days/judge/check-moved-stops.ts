@@ -2,7 +2,7 @@ import { sidesOf } from '../strategies';
 import type { Check, Evidence } from '.';
 import { isTold } from './check-duties';
 import { couldWork, countOwn } from './moments';
-import { isNear } from './prices';
+import { isNear, ownPriceOf } from './prices';
 
 /** A strategy may wait a minute after its last order. */
 const MAX_WAY_MS = 80_000;
@@ -30,7 +30,10 @@ export const checkMovedStops: Check = (evidence) => {
     const covered = [...look.orders, ...evidence.orders.filter(({ isRefused }) => isRefused)]
       .filter((order) => order.symbol === symbol)
       .filter(({ side }) => side === sidesOf[evidence.plan.direction][1])
-      .filter(({ stopPrice }) => isNear(stopPrice, run.ask!.order.stopPrice!))
+      // The person may be selling them at the next open.
+      .filter(
+        (order) => ownPriceOf(order) === null || isNear(order.stopPrice, run.ask!.order.stopPrice!),
+      )
       .reduce((sum, { quantity, filled }) => sum + quantity - filled, 0);
     return covered >= held || isTold(evidence, { id, symbol, action: 'protect', since: at, look })
       ? []
