@@ -17,18 +17,19 @@ const fromSite: BrokerOrder = { ...ownStop, role: 'parent', orderRef: null };
 /** Something else may sell a part of the six shares. Returns what the user is told of the stop-loss. */
 async function leave(left: number, { soldAt = now(), seconds = 10, order = ownStop } = {}) {
   vi.useFakeTimers({ now: now() });
-  const protection = openProtection();
+  const protection = openProtection(Date.now);
   const router = openRouter(protection);
   const read = () => router.readAccount({ broker: 'simulation' });
   broker.openOrders = [order];
   await read();
+  const stopLooking = lookAfterExits({ router, protection });
+  await vi.advanceTimersByTimeAsync(1_000);
   broker.position = left;
   const execTime = new Date(soldAt).toISOString();
   const sale = { symbol: 'ETH-USD', action: 'SELL', quantity: 6 - left } as const;
   broker.executions = [{ ...sale, execTime }];
   await read();
-  const stopLooking = lookAfterExits({ router, protection });
-  await vi.advanceTimersByTimeAsync(5_000);
+  await vi.advanceTimersByTimeAsync(4_000);
   // The broker may still do it itself.
   expect(broker.calls).toEqual([]);
   await vi.advanceTimersByTimeAsync((seconds - 5) * 1000);
@@ -52,6 +53,27 @@ const earlier = now() - 3_600_000;
 test('a stop-loss stays while a broker has lost the position for a moment', async () => {
   await leave(0, { soldAt: earlier, seconds: 300 });
   expect(broker.calls).toEqual([]);
+});
+
+/** Opens the app for five minutes. */
+async function openBriefly(left: number) {
+  broker.position = left;
+  const protection = openProtection(Date.now);
+  const stopLooking = lookAfterExits({ router: openRouter(protection), protection });
+  await vi.advanceTimersByTimeAsync(300_000);
+  stopLooking();
+}
+
+test('a stop-loss is reduced also if the app is never open for long', async () => {
+  await leave(5, { soldAt: earlier, seconds: 300 });
+  const day = 86_400_000;
+  vi.setSystemTime(now() + day);
+  // Others are gone meanwhile.
+  await openBriefly(4);
+  expect(broker.calls).toEqual([]);
+  vi.setSystemTime(now() + 2 * day);
+  await openBriefly(4);
+  expect(broker.calls).toEqual(['stop for 4']);
 });
 
 test('so it does after a sale that it has outlived', async () => {
@@ -90,13 +112,13 @@ test.each([
   async (_, left, call, quantity) => {
     await leave(left, { soldAt: earlier, seconds: 900 });
     expect(broker.calls).toEqual([call]);
-    await openRouter().readAccount();
-    for (const position of [left + 1, 6]) {
+    const router = openRouter(openProtection(Date.now));
+    for (const position of [left, left + 1, 6]) {
       broker.position = position;
-      await openRouter().readAccount();
+      await router.readAccount();
     }
     const earlierStops = [{ quantity, stopPrice: 95 }];
-    const { trades } = await openRouter().readAccount();
+    const { trades } = await router.readAccount();
     expect(trades).toMatchObject({ missingExits: [{ quantity, earlierStops }] });
   },
 );
