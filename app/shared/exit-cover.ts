@@ -188,6 +188,15 @@ export function countBare(order: BrokerOrder, { owned, exits }: ExitCover): numb
 }
 
 /**
+ * Returns for how many shares an exit may be: those that no other order of its kind closes, and a stop-loss for
+ * no more than its take-profit.
+ */
+export const countRoom = (order: BrokerOrder, cover: ExitCover): number =>
+  wholeShares(
+    Math.min(countBare(order, cover), findTarget(order, cover.exits)?.remaining ?? Infinity),
+  );
+
+/**
  * Makes the exits of each kind close no more than `shares` together. The first ones give way first.
  * `reservesShares`: the broker takes none of another kind for the same shares, either.
  */
@@ -216,17 +225,21 @@ export function shrinkExits(
 }
 
 /**
- * Sorts exits by how soon they may give way: those without a stop-loss first, then those with the
- * farthest one. A strategy's come last, because it goes on to count on them.
+ * Sorts exits by how soon they may give way: those without a stop-loss first, then those with the farthest one,
+ * and of equals those without a take-profit, which isn't put back. A strategy's come last, because it goes on to
+ * count on them.
  */
 export function sortByProtection(exits: readonly BrokerOrder[]): BrokerOrder[] {
+  const listGroup = (exit: BrokerOrder) => exits.filter((one) => groupOf(one) === groupOf(exit));
   const rate = (exit: BrokerOrder) =>
-    exits
-      .filter((one) => isStopOrder(one) && groupOf(one) === groupOf(exit))
+    listGroup(exit)
+      .filter(isStopOrder)
       .map(({ action, auxPrice }) => (action === 'SELL' ? 1 : -1) * (auxPrice ?? 0))
       .reduce((nearest, price) => Math.max(nearest, price), -Number.MAX_VALUE);
   return exits.toSorted(
     (first, second) =>
-      Number(isOfStrategy(first)) - Number(isOfStrategy(second)) || rate(first) - rate(second),
+      Number(isOfStrategy(first)) - Number(isOfStrategy(second)) ||
+      rate(first) - rate(second) ||
+      listGroup(first).length - listGroup(second).length,
   );
 }

@@ -63,6 +63,13 @@ describe('the plan of an exit', () => {
       '2, far for 1',
     ],
     [
+      'of a part keeps the take-profit beside one of two equal stop-losses',
+      { ...all, quantity: 3 },
+      6,
+      [...half, { ...half[1]!, orderId: 'alone', parentId: null }],
+      '3 instead of alone',
+    ],
+    [
       'of a part keeps what protects the shares of a strategy',
       { ...all, quantity: 3 },
       6,
