@@ -78,9 +78,8 @@ export async function planExit(
   const isShort = coverOf(holdings, symbol, side === 'sell' ? 'buy' : 'sell').owned > 0;
   const waitsForPrice = (order: BrokerOrder) =>
     order.orderType === 'LMT' || (isStopOrder(order) && !isShort);
-  // One that waits for its price, perhaps for weeks, would keep a strategy from getting out.
-  const waiting = against.filter((order) => !isByHand && waitsForPrice(order));
-  const ending = [...waiting, ...working.filter(isEnding)];
+  // One that waits for its price, perhaps for weeks, would keep everybody from getting out.
+  const ending = [...against.filter(waitsForPrice), ...working.filter(isEnding)];
   const changes = endFixed(addCancels(ending, planned.changes), working, reservesShares);
   const staying = against.filter((order) => !changes.some((change) => change.order === order));
   // Without exits in the way, the broker decides on a person's.

@@ -409,14 +409,22 @@ it('names the exits beside which a closing order will wait, and which one stands
     )
     .toBeVisible();
 
-  // The rest of an entry gives way with its exits.
+  // An entry that waits for its price gives way, and so does the rest of one, with its exits.
   const waiting = { ...target, symbol: 'BTC-USD', action: 'BUY', lmtPrice: 80 } as BrokerOrder;
+  const atMarket = {
+    ...waiting,
+    orderId: 'at market',
+    orderType: 'MKT',
+    lmtPrice: null,
+    auxPrice: 0,
+  };
   const filling = { ...waiting, orderId: 'filling', filled: 40, lmtPrice: 90 };
   const leg = { ...exit, symbol: 'BTC-USD', parentId: 'filling' };
-  root.render(<Host key="again" symbol="BTC-USD" held={40} openOrders={[waiting, filling, leg]} />);
+  const openOrders = [waiting, atMarket, filling, leg];
+  root.render(<Host key="again" symbol="BTC-USD" held={40} openOrders={openOrders} />);
   await button('Sell').click();
   await page.getByLabelText('Quantity').fill('40');
-  const refused = /^Alpaca refuses to close at market.*: LMT.100.@.\$80\.00\. Cancel that one/;
+  const refused = /^Alpaca refuses to close at market.*: MKT.100\. Cancel that one/;
   await expect.element(page.getByText(refused)).toBeVisible();
 });
 

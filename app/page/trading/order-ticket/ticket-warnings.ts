@@ -41,10 +41,11 @@ function findConflict(
     if (!isClosing || countShares(exits) + figures.quantity <= held) return null;
     return { text: reservesShares ? 'onlyOneStands' : 'bothCanFill', orders: exits } as const;
   }
-  // An order that waits for its price gives way to a signal's exit, and the rest of an entry goes with the exits
-  // of what it has opened.
+  // An order that waits for its price gives way to an exit, and the rest of an entry goes with the exits of what
+  // it has opened.
+  const isExit = exitSide === side || !figures.takesExits;
   const givesWay = (order: BrokerOrder) =>
-    (exitSide === side && !isMarketOrder(order)) ||
+    (isExit && !isMarketOrder(order)) ||
     (order.filled > 0 && host.openOrders.some((leg) => findEntry(leg, [order])));
   const against = host.openOrders.filter(
     (order) =>
