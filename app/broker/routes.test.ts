@@ -60,7 +60,7 @@ const protection = {
   forget: () => () => undefined,
   findLeftovers: () => [],
   listPastEntries: () => [],
-  forgetEntries: () => undefined,
+  forgetEntry: () => undefined,
 } as Partial<Protection> as Protection;
 const router = new BrokerRouter({
   protection,

@@ -52,6 +52,6 @@ export async function enterPosition(
   if (account.protection.findLeftovers(account).some(({ order }) => isInSymbol(order)))
     await fitExits(account, payload.symbol, () => true);
   const result = await submit().catch(submitAlone);
-  account.protection.forgetEntries(account, payload);
+  account.protection.forgetEntry(account, payload);
   return result;
 }

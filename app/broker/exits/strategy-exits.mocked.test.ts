@@ -105,12 +105,15 @@ test('the user is told, also after a restart, how much of their entry a strategy
   expect(await readEntries()).toMatchObject({ cancelledEntries: [{ remaining: 1 }] });
 
   // Once the user has sent it again, it mustn't seem to be missing still.
-  const again = { symbol: 'ETH-USD', side: 'buy', quantity: 1, orderType: 'limit', limitPrice: 90 };
-  const submit = (orderRef: string) =>
-    openRouter().submitOrder(buildManualOrderRequest({ ...again, orderRef }, now()).payload, {});
-  await submit(ownReference);
+  const again = { symbol: 'ETH-USD', side: 'buy', quantity: 1, orderType: 'limit' };
+  const submit = (limitPrice: number, orderRef = 'MANUAL') => {
+    const { payload } = buildManualOrderRequest({ ...again, limitPrice, orderRef }, now());
+    return openRouter().submitOrder(payload, {});
+  };
+  await submit(130, ownReference);
+  await submit(90);
   expect(await readEntries()).toMatchObject({ cancelledEntries: [{ remaining: 1 }] });
-  await submit('MANUAL');
+  await submit(130);
   expect(await readEntries()).toMatchObject({ cancelledEntries: [] });
 });
 

@@ -232,7 +232,7 @@ export function createProtection({
           displacedAt ? { ...order, displacedAt } : [],
         );
         if (displaced.length === 0 && openOrders.length === 0) return [];
-        return { account, key: keyOf(account), displaced: onePerPosition(displaced) };
+        return { account, displaced: onePerPosition(displaced) };
       }),
 
     /** Returns the exits that are too large, as the account was last read, with what would fit. */
@@ -279,12 +279,14 @@ export function createProtection({
       change(known, { endedEntries: [...reported, ...ended] });
     },
 
-    /** Call it once an entry was sent: it may be one that was cancelled, sent again. */
-    forgetEntries(account: AccountName, { symbol, side, orderRef }: ManualOrderPayload): void {
-      if (isOfStrategy({ orderRef })) return;
+    /** Call it once an entry was sent. At the price of one that was cancelled, it is that one, sent again. */
+    forgetEntry(account: AccountName, sent: ManualOrderPayload): void {
+      if (isOfStrategy(sent)) return;
       const known = find(account);
       const isOther = ({ order }: { order: BrokerOrder }) =>
-        !isSameSymbol(order.symbol, symbol) || !isOnSide(order, side);
+        !isSameSymbol(order.symbol, sent.symbol) ||
+        !isOnSide(order, sent.side) ||
+        order.lmtPrice !== sent.limitPrice;
       change(known, { endedEntries: known.endedEntries?.filter(isOther) });
     },
 
