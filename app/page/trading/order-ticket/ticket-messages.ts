@@ -8,7 +8,7 @@ import type {
   ManualOrderRequest,
   OrderType,
 } from '../../../shared/manual-orders';
-import { judgeSubmission } from '../../../shared/submitted-orders';
+import { hasEndedEarly, judgeSubmission } from '../../../shared/submitted-orders';
 import { toMilliseconds } from '../../../shared/value-readers';
 import { orderErrorText, requestErrorText } from '../../foundation/api';
 import { formatMoment, formatSignedPercent } from '../../foundation/format';
@@ -142,6 +142,12 @@ export function accountChanged({ label: account, kind }: TradingAccount): Ticket
   return failure((t) => t('tradingOrders.accountChanged', { account, kind: t(text) }));
 }
 
+/**
+ * The message stays while the order goes on. So it tells a status that can't change any more, or else that the
+ * order was submitted.
+ */
+const hasSettled = (status: string) => status === 'Filled' || hasEndedEarly(status);
+
 /** Describes the order's working or fill price, as the broker reports it. */
 function describeReplyPrice(
   t: Translate,
@@ -150,7 +156,7 @@ function describeReplyPrice(
   parent: SubmittedOrder | undefined,
 ): string {
   // The fill price is often better than the limit.
-  if (parent?.filled && parent.avgFillPrice) {
+  if (parent?.filled && parent.avgFillPrice && hasSettled(parent.status)) {
     return `${formatOrderPrice(parent.avgFillPrice)} (${t('tradingOrders.filled')})`;
   }
   const limit = parent?.lmtPrice ?? request.limitPrice;
@@ -171,7 +177,7 @@ export function judgeReply(request: ManualOrderRequest, reply: ManualOrderReply)
   const describe: TicketMessage['write'] = (t, language) =>
     [
       t('tradingOrders.orderSubmitted', {
-        status: writeOrderStatus(t, status),
+        status: hasSettled(status) ? writeOrderStatus(t, status) : t('tradingOrders.submitted'),
         orderRef: reply.orderRef,
         side: formatOrderSide(t, side),
         quantity,

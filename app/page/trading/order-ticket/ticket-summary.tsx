@@ -14,17 +14,28 @@ import { writeOrderId } from '../order-id';
 import { describeOrderPrice, formatOrderPrice } from '../order-prices';
 import { accountKinds } from './account-kinds';
 import type { TicketMessage } from './ticket-messages';
+import { closingSideOf } from './ticket-state';
 import type { OrderTicket } from './use-order-ticket';
 import { useSinglePress } from './use-single-press';
 
-/** Why the order can't be sent yet, or null. */
-function describeObstacle(
+/** Why there is no quantity. */
+function describeMissingQuantity(
   t: Translate,
-  { ticket, figures, account, takesOrder, symbol }: TicketSummaryProps,
-): string | null {
+  { ticket, account, symbol, openPositionQuantity: held }: TicketSummaryProps,
+): string {
+  if (Number(ticket.quantity) > 0) return t('tradingOrders.needsWholeQuantity');
+  if (!held || closingSideOf(held)) return t('tradingOrders.needsQuantity');
+  const key = account.kind === 'simulation' ? 'holdsSimulatedPart' : 'holdsPart';
+  return t(`tradingOrders.${key}`, { held: String(held), symbol, broker: account.label });
+}
+
+/** Why the order can't be sent yet, or null. */
+function describeObstacle(t: Translate, props: TicketSummaryProps): string | null {
+  const { ticket, figures, account, takesOrder, symbol } = props;
   if (account.kind === 'notConfigured')
     return t('layout.connectInSettings', { name: account.label });
-  if (figures.quantity === 0) return t('tradingOrders.needsQuantity');
+  if (ticket.isLeft) return t('tradingOrders.needsAccount');
+  if (figures.quantity === 0) return describeMissingQuantity(t, props);
   if (!takesOrder) return t('tradingOrders.takesNoExits', { broker: account.label });
   if (figures.isComplete) return null;
   if (figures.notional > 0) return t('tradingOrders.needsExits');
@@ -75,33 +86,31 @@ export function TicketMessageLine({ tone, text }: TicketMessageLineProps) {
 
 interface TicketSummaryProps extends Pick<
   OrderTicket,
-  'ticket' | 'figures' | 'account' | 'takesOrder' | 'dayEnd' | 'isSending' | 'submitOrderTicket'
+  'ticket' | 'figures' | 'account' | 'takesOrder' | 'dayEnd' | 'submitOrderTicket'
 > {
   symbol: string;
-  /** The id of the working order being modified; null for a new order. */
-  editedOrderId: string | number | null;
+  openPositionQuantity: number | null;
 }
 
 /** The order summary and the submit button, kept together for a last check. */
 export function TicketSummary(props: TicketSummaryProps) {
-  const { ticket, figures, account, dayEnd, isSending, submitOrderTicket, symbol, editedOrderId } =
-    props;
+  const { ticket, figures, account, dayEnd, submitOrderTicket, symbol } = props;
   const { t, language } = useI18n();
   const press = useSinglePress(submitOrderTicket);
-  const { side } = ticket;
+  const { side, edit, isSending } = ticket;
   const { quantity, notional, takeProfit, stopLoss, stopLossLimit } = figures;
   const kind = accountKinds[account.kind ?? 'unknown'];
   const terms = { orderType: ticket.orderType, lockCapturedPrice: ticket.locksPrice };
   const obstacle = describeObstacle(t, props);
   const isAtMarket = ticket.orderType === 'market' && !ticket.locksPrice;
-  const isNewOrder = editedOrderId === null && quantity > 0;
+  const isNewOrder = edit === null && quantity > 0;
   const canWait = isNewOrder && account.kind !== null && !isAtMarket;
 
   const label = () => {
-    if (editedOrderId !== null) {
+    if (edit) {
       return isSending
         ? t('tradingOrders.modifying')
-        : t('tradingOrders.modifyOrder', { id: writeOrderId(editedOrderId) });
+        : t('tradingOrders.modifyOrder', { id: writeOrderId(edit.orderId) });
     }
     if (isSending) return t('tradingOrders.routing');
     return t(side === 'buy' ? 'tradingOrders.routeBuy' : 'tradingOrders.routeSell');
@@ -170,6 +179,7 @@ export function TicketSummary(props: TicketSummaryProps) {
       </section>
       <Button
         {...press}
+        busy={press.busy || isSending}
         tone={side === 'buy' ? 'primary' : 'danger'}
         size="large"
         disabled={obstacle !== null}

@@ -13,8 +13,9 @@ import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../../shared/symbols';
 import { formatInteger } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
-import { coverOfHost, type Ticket, type TicketFigures, type TicketHost } from './order-logic';
+import type { TicketFigures } from './order-logic';
 import { listExits } from './ticket-messages';
+import { coverOfHost, signalOf, type Ticket, type TicketHost } from './ticket-state';
 import type { TradingAccount } from './use-trading-account';
 
 interface OrderToCheck {
@@ -31,9 +32,10 @@ interface OrderToCheck {
  */
 function findConflict(
   host: TicketHost,
-  { ticket: { side, exitSide, orderType, locksPrice }, figures, account }: OrderToCheck,
+  { ticket, figures, account }: OrderToCheck,
   isHeld: boolean,
 ) {
+  const { side, orderType, locksPrice } = ticket;
   const { reservesShares, refusesWashTrades } = brokerTraits[account.broker];
   if (orderType !== 'market' || locksPrice) {
     const { held, exits } = coverOfHost(host, side);
@@ -43,7 +45,7 @@ function findConflict(
   }
   // An order that waits for its price gives way to an exit, and the rest of an entry goes with the exits of what
   // it has opened.
-  const isExit = exitSide === side || !figures.takesExits;
+  const isExit = signalOf(ticket)?.exitSide === side || !figures.takesExits;
   const givesWay = (order: BrokerOrder) =>
     (isExit && !isMarketOrder(order)) ||
     (order.filled > 0 && host.openOrders.some((leg) => findEntry(leg, [order])));

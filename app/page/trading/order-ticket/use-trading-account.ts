@@ -2,7 +2,8 @@ import { useEffect, useState } from 'react';
 import { isSameAccount } from '../../../shared/account-names';
 import type { AccountName, BrokerId, BrokerMeta } from '../../../shared/broker-records';
 import { serverLink, tradingApi } from '../../foundation/api';
-import { useStore } from '../../foundation/store';
+import { useStore, type Store } from '../../foundation/store';
+import type { Tickets } from './tickets';
 
 /** The account that orders go to, and whether it is paper or live. */
 export interface TradingAccount {
@@ -36,10 +37,15 @@ async function readAccount(): Promise<TradingAccount> {
 }
 
 /** `takesOrder` tells whether a broker can execute the order on the ticket. */
-export function useTradingAccount(takesOrder: (broker: BrokerId) => boolean) {
-  const [account, setAccount] = useState(unknownAccount);
+export function useTradingAccount(
+  tickets: Store<Tickets>,
+  takesOrder: (broker: BrokerId) => boolean,
+) {
+  // Until it has been read, the last one, so that the ticket doesn't flicker whenever it opens.
+  const account = useStore(tickets, (state) => state.account) ?? unknownAccount;
+  const [isRead, setIsRead] = useState(false);
   const isReady = account.kind !== null && account.kind !== 'notConfigured';
-  const isAwaited = !isReady || !takesOrder(account.broker);
+  const isAwaited = !isRead || !isReady || !takesOrder(account.broker);
   const isServerAway = useStore(serverLink, ({ isUnreachable }) => isUnreachable);
 
   // A known account changes under the user's eyes only when an order is held back for it.
@@ -48,8 +54,12 @@ export function useTradingAccount(takesOrder: (broker: BrokerId) => boolean) {
     let isCurrent = true;
     const read = () =>
       readAccount().then(
-        (found) => isCurrent && setAccount(found),
-        () => {}, // stays unknown, and is read again
+        (found) => {
+          if (!isCurrent) return;
+          tickets.set({ account: found });
+          setIsRead(true);
+        },
+        () => {}, // is read again
       );
     void read();
     const timer = setInterval(() => void read(), RETRY_MS);
@@ -57,7 +67,7 @@ export function useTradingAccount(takesOrder: (broker: BrokerId) => boolean) {
       isCurrent = false;
       clearInterval(timer);
     };
-  }, [isAwaited, isServerAway]);
+  }, [isAwaited, isServerAway, tickets]);
 
   /**
    * Re-reads the account, since settings may have changed in another window. Returns and displays
@@ -69,7 +79,7 @@ export function useTradingAccount(takesOrder: (broker: BrokerId) => boolean) {
       throw error;
     });
     if (current.label === account.label && current.kind === account.kind) return null;
-    setAccount(current);
+    tickets.set({ account: current });
     return current;
   }
 

@@ -63,7 +63,6 @@ export function Rail({ symbol }: { symbol: string }) {
           id: 'orders',
           label: t('watchlist.rail.orders'),
           content: <Ticket symbol={symbol} />,
-          keepMounted: true,
         },
       ]}
       className="w-[clamp(352px,28.6vw,429px)] shrink-0 border-l border-line bg-card"

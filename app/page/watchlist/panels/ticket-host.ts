@@ -34,7 +34,8 @@ export function useTicketHost(desk: Desk, symbol: string) {
     ({ isLoading }) => quote.lastUpdate === null && !isLoading,
   );
   const isBrokerAway = useStore(desk.broker, ({ connectionError }) => connectionError !== null);
-  const isShown = useStore(desk.panels, ({ railTab }) => railTab === 'orders');
+  // Positions and orders load together, but only with both is it known what an order does.
+  const account = useStore(desk.broker, (broker) => broker.trades && broker.account);
   return {
     tickets: desk.tickets,
     symbol,
@@ -42,10 +43,9 @@ export function useTicketHost(desk: Desk, symbol: string) {
     lastPrice,
     isPriceOld: (hasNoPrice || isOutdated({ symbol, ...quote })) && !hasBrokerPrice,
     isBrokerAway,
-    isShown,
     change,
     changePercent,
-    getShownAccount: () => nameAccount(desk.broker.get().account),
+    shownAccount: nameAccount(account),
     openPositionQuantity: held ?? null,
     foreignListing,
     openOrders,

@@ -17,11 +17,7 @@ import {
 import { useStore } from '../../../../app/page/foundation/store';
 import { buildOrderPrefill } from '../../../../app/page/strategy-lab/signals/signal-prefill';
 import { toEditRequest } from '../../../../app/page/trading';
-import {
-  chooseSide,
-  enterPrice,
-  enterQuantity,
-} from '../../../../app/page/trading/order-ticket/field-changes';
+import { enterPrice, signalOf } from '../../../../app/page/trading/order-ticket/ticket-state';
 import {
   useOrderTicket,
   type OrderTicket,
@@ -41,7 +37,6 @@ const t = createTranslate('en');
 interface RenderedTicket extends OrderTicket {
   symbol: string;
   lastPrice: number | null;
-  held: number | null;
   button: ReturnType<typeof useSinglePress>;
 }
 
@@ -61,8 +56,7 @@ export function Ticket({ desk, onRender, onWarning, onSelect }: TicketProps) {
   });
   useEffect(() => warn(), [message]);
   useEffect(() => onSelect(symbol), [symbol, onSelect]);
-  const { lastPrice, openPositionQuantity: held } = host;
-  onRender({ ...orderTicket, symbol, lastPrice, held, button });
+  onRender({ ...orderTicket, symbol, lastPrice: host.lastPrice, button });
   return null;
 }
 
@@ -121,13 +115,13 @@ export function createHands(desk: Desk, getTicket: () => RenderedTicket): Hands 
     findFiring: (alertId) =>
       toMilliseconds(readStoredCopilotAlerts().find(({ id }) => id === alertId)?.firedAt),
     enter({ side, quantity, pricePercent, stopLossPercent, takeProfitPercent, ...choices }) {
-      const { change, ticket, lastPrice, held } = getTicket();
+      const { change, ticket, lastPrice } = getTicket();
       const { orderType } = { ...ticket, ...choices };
       const price = (lastPrice ?? 0) * (1 + (pricePercent ?? 0) / 100);
       change({
         ...choices,
-        ...(side && chooseSide(side, held)),
-        ...(quantity !== undefined && enterQuantity(String(quantity))),
+        ...(side && { side }),
+        ...(quantity !== undefined && { quantity: String(quantity) }),
         ...(pricePercent !== undefined &&
           orderType !== 'market' &&
           enterPrice({ orderType, prices: ticket.prices }, price.toFixed(2))),
@@ -139,6 +133,7 @@ export function createHands(desk: Desk, getTicket: () => RenderedTicket): Hands 
     readTicket() {
       const { symbol, ticket, figures, account, button, takesOrder, warnings } = getTicket();
       const { quantity, price, stopLoss, takeProfit } = figures;
+      const signal = signalOf(ticket);
       if (button.busy || !takesOrder || !figures.isComplete || price === null) return null;
       return {
         symbol,
@@ -151,8 +146,8 @@ export function createHands(desk: Desk, getTicket: () => RenderedTicket): Hands 
         takeProfitPrice: takeProfit?.price ?? null,
         editedId: ticket.edit && String(ticket.edit.orderId),
         account: nameShownAccount(account),
-        orderRef: ticket.orderRef,
-        isSignalExit: ticket.exitSide === ticket.side,
+        orderRef: signal?.orderRef ?? null,
+        isSignalExit: signal?.exitSide === ticket.side,
         hints: warnings,
       };
     },

@@ -1,0 +1,202 @@
+import { expect, it } from 'vitest';
+import type { AccountName, BrokerOrder } from '../../../shared/broker-records';
+import { createTranslate } from '../../foundation/i18n/translate';
+import type { OrderPrefill } from '../types';
+import { account, host, on, open, signal, stopEdit as edit } from './fixtures/ticket';
+import { computeFigures, priceTextOf } from './order-logic';
+import {
+  clearOrder,
+  enterFields,
+  enterPrice,
+  followHost,
+  leavePriceField,
+  noteChoices,
+  signalOf,
+  type Ticket,
+  type TicketChoices,
+  type TicketHost,
+} from './ticket-state';
+import { noTickets } from './tickets';
+
+const { choices } = noTickets;
+const follow = (ticket: Ticket | undefined, change: Partial<TicketHost> = {}) =>
+  followHost(ticket, { ...host, ...change }, choices);
+const leave = (ticket: Ticket): Ticket => ({ ...ticket, isLeft: true });
+const writeMessage = ({ message }: Ticket) => message?.write(createTranslate('en'), 'en');
+
+it('begins with the order that closes the position, else with the user’s usual one', () => {
+  const begin = (openPositionQuantity: number | null, usual: Partial<TicketChoices> = {}) =>
+    followHost(undefined, { ...host, openPositionQuantity }, { ...choices, ...usual });
+  expect(begin(60)).toMatchObject({ side: 'sell', quantity: '60', orderType: 'limit' });
+  expect(begin(-20.5)).toMatchObject({ side: 'buy', quantity: '20' });
+  const short = { side: 'sell', orderType: 'stop', stopLoss: on('2') } as const;
+  expect(begin(null, short)).toMatchObject({ ...short, quantity: '100' });
+  expect(follow(undefined, { symbol: 'BTC-USD' }).quantity).toBe('1');
+  // A part of a share can't be sold here, and 100 shares would be a purchase that nobody wants.
+  expect(begin(0.13)).toMatchObject({ side: 'buy', quantity: '' });
+
+  // Until the account has loaded, the position may be any.
+  const loading = follow(undefined, { shownAccount: undefined });
+  expect(loading.quantity).toBe('');
+  expect(follow(loading, { openPositionQuantity: 60 })).toMatchObject({ quantity: '60' });
+});
+
+it('begins with a market order where exits have reserved the shares, and only there', () => {
+  const stop = { symbol: 'AAPL', action: 'SELL', status: 'New', remaining: 60, role: 'stop-loss' };
+  const openOrders = [stop as BrokerOrder];
+  const shownAccount: AccountName = { broker: 'alpaca', tradingMode: 'paper' };
+  const held = { openPositionQuantity: 60, openOrders, shownAccount };
+  const closing = follow(undefined, held);
+  expect(closing).toMatchObject({ orderType: 'market', locksPrice: false, side: 'sell' });
+  // What the user chooses then stays.
+  expect(follow(enterFields(closing, { orderType: 'limit' }), held).orderType).toBe('limit');
+  const usual = { orderType: 'limit', locksPrice: true };
+  expect(follow(undefined, { ...held, symbol: 'KO' })).toMatchObject(usual);
+  expect(follow(undefined, { ...held, openOrders: [] })).toMatchObject(usual);
+  expect(follow(undefined, { ...held, shownAccount: account })).toMatchObject(usual);
+});
+
+it('never lets a click do the opposite, when the position changes under the user’s eyes', () => {
+  const hold = (ticket: Ticket, openPositionQuantity: number | null) =>
+    follow(ticket, { openPositionQuantity });
+  const close = hold(follow(undefined, { openPositionQuantity: 60 }), 90.5);
+  expect(close).toMatchObject({ side: 'sell', quantity: '90' });
+  // A stop-loss has closed it, perhaps just before the user's click.
+  const stoppedOut = hold(close, null);
+  expect(stoppedOut).toMatchObject({ side: 'sell', quantity: '' });
+  expect(hold(stoppedOut, null)).toBe(stoppedOut);
+  // A strategy has opened one.
+  expect(hold(open(), 60)).toMatchObject({ side: 'buy', quantity: '' });
+
+  const part = enterFields(close, { quantity: '5' });
+  expect(hold(part, 5)).toMatchObject({ side: 'sell', quantity: '5' });
+  expect(hold(part, 3)).toMatchObject({ side: 'sell', quantity: '3' });
+  expect(hold(part, null)).toMatchObject({ side: 'sell', quantity: '' });
+  expect(hold({ ...part, quantity: '95' }, 3)).toMatchObject({ quantity: '95' });
+  // Against a short position, the purchase would only close that, without its own stop-loss.
+  const purchase = hold(enterFields(open(), { quantity: '7' }), 5);
+  expect(purchase).toMatchObject({ side: 'buy', quantity: '7' });
+  expect(hold(purchase, -5)).toMatchObject({ side: 'buy', quantity: '' });
+});
+
+it('takes the user’s choices to the next symbol, but not what one order needs', () => {
+  const note = (ticket: Ticket, fields: Partial<Ticket>) => noteChoices(choices, ticket, fields);
+  const stopLoss = on('2');
+  expect(note(open(), { side: 'sell', stopLoss })).toEqual({ ...choices, side: 'sell', stopLoss });
+  expect(note(open({ held: 60 }), { side: 'sell', quantity: '5' })).toEqual(choices);
+  expect(note(open({ prefill: signal }), { stopLoss })).toEqual(choices);
+});
+
+it('fills an emptied price once its field has lost focus, with an edited order’s own price', () => {
+  let ticket = follow(undefined, { lastPrice: null });
+  expect(priceTextOf(ticket)).toBe('');
+  ticket = follow(ticket, { lastPrice: 0.45678 });
+  expect(priceTextOf(ticket)).toBe('0.4568');
+  expect(follow(ticket)).toBe(ticket);
+
+  const empty = (full: Ticket) => follow(enterFields(full, enterPrice(full, '')));
+  expect(priceTextOf(empty(ticket))).toBe('');
+  const blur = (left: Ticket) => priceTextOf(follow(enterFields(left, leavePriceField(left))));
+  expect(blur(empty(ticket))).toBe('100.00');
+  // The market price would make a resting order fill at once.
+  expect(blur(empty(follow(undefined, { orderToEdit: edit })))).toBe('95.50');
+
+  const market = follow(enterFields(ticket, { orderType: 'market' }));
+  const limit = follow(enterFields(market, { orderType: 'limit' }), { lastPrice: 101 });
+  expect(priceTextOf(limit)).toBe('101.00');
+});
+
+it('loads an order to edit once its symbol is shown', () => {
+  const elsewhere = follow(undefined, { symbol: 'MSFT', orderToEdit: edit });
+  expect(elsewhere).toMatchObject({ edit: null, side: 'buy', message: null });
+  const ticket = follow(undefined, { orderToEdit: edit });
+  expect(ticket).toMatchObject({ side: 'sell', orderType: 'stop', quantity: '40' });
+  expect(writeMessage(ticket)).toBe('Order 7 ready to modify: Sell 40 AAPL @ $95.50 (was $95.00)');
+  const unmoved = { ...edit, newPrice: edit.originalPrice };
+  expect(follow(undefined, { orderToEdit: unmoved }).message).toBeNull();
+  // A modification doesn't send the ticket's exits, so incomplete ones don't block it.
+  expect(computeFigures({ ...ticket, stopLoss: on('') }, 100).isComplete).toBe(true);
+  const dotted = { ...edit, symbol: 'BRK.B' };
+  expect(follow(undefined, { symbol: 'BRK-B', orderToEdit: dotted }).edit).toBe(dotted);
+});
+
+it('clears the quantity after an edit, so that a second click can’t duplicate the order', () => {
+  const after = follow(clearOrder(follow(undefined, { orderToEdit: edit }), null));
+  expect(after).toMatchObject({ side: 'sell', quantity: '', edit: null });
+  expect(follow(leave(after))).toMatchObject({ side: 'buy', orderType: 'limit', quantity: '100' });
+});
+
+it('returns an unsent order as it was left, at the current price', () => {
+  const untouched = follow(leave(open()), { lastPrice: 90, openPositionQuantity: 60 });
+  expect(untouched).toMatchObject({ side: 'sell', quantity: '60', marketPrice: '90.00' });
+  const typed = enterFields(open(), { quantity: '7', stopLoss: on('2') });
+  const later = { lastPrice: 90, today: '2026-12-31' };
+  const back = follow(leave(typed), later);
+  expect(back).toMatchObject({ quantity: '7', stopLoss: on('2'), marketPrice: '90.00' });
+  expect(follow(typed, later)).toMatchObject({ quantity: '7', marketPrice: '90.00' });
+  const priced = enterFields(typed, enterPrice(typed, '95'));
+  expect(priceTextOf(follow(leave(priced), later))).toBe('95');
+
+  const prefilled = follow(undefined, { orderPrefill: signal });
+  const returned = follow(leave(prefilled), { openPositionQuantity: 5 });
+  expect(signalOf(returned)).toEqual({ orderRef: 'PYSTRAT-abc', exitSide: null });
+  expect(writeMessage(returned)).toBe('Order prepared from a strategy signal');
+
+  // What the broker took is news only until the user has seen it.
+  const sent = { tone: 'success', write: () => 'Order Submitted' } as const;
+  expect(follow(leave({ ...typed, message: sent })).message).toBeNull();
+});
+
+const stop = { orderId: edit.orderId, symbol: 'AAPL' } as BrokerOrder;
+const atEdit = { openPositionQuantity: 40, openOrders: [stop] };
+const live: AccountName = { broker: 'ib', tradingMode: 'live' };
+it.each<[string, Partial<TicketHost>, Partial<TicketHost>, Partial<TicketHost>]>([
+  ['the edited order has ended', { orderToEdit: edit }, atEdit, { openOrders: [] }],
+  ['another account is active', { orderToEdit: edit }, atEdit, { shownAccount: live }],
+  ['a purchase would add to a new position', {}, {}, { openPositionQuantity: 7 }],
+  [
+    'the position to sell is closed',
+    {},
+    { openPositionQuantity: 9 },
+    { openPositionQuantity: null },
+  ],
+  ['an entry signal is of an earlier day', { orderPrefill: signal }, {}, { today: '2026-12-31' }],
+])('clears an unsent order and says so, once %s', (_name, request, before, change) => {
+  const prepared = enterFields(follow(undefined, { ...before, ...request }), { quantity: '7' });
+  const unchanged = follow(leave(prepared), before);
+  expect(unchanged).toMatchObject({ quantity: '7', edit: prepared.edit });
+  const changed = { ...before, ...change };
+  const back = follow(leave(prepared), changed);
+  expect(back).toMatchObject({ quantity: '', edit: null, prefill: null });
+  expect(writeMessage(back)).toMatch(/^The order that you prepared here no longer fits/);
+  // It is said once.
+  expect(follow(leave(back), changed)).toMatchObject({ stage: 'proposed', message: null });
+});
+
+it('can’t send an order that was left, until the account shows whether it still makes sense', () => {
+  const typed = enterFields(open(), { quantity: '7' });
+  const loading = follow(leave(typed), { shownAccount: undefined });
+  expect(computeFigures(loading, 100).isComplete).toBe(false);
+  expect(computeFigures(follow(loading), 100).isComplete).toBe(true);
+});
+
+it('applies a whole prefill, and rounds no quantity up', () => {
+  const before = open({ takeProfit: on('9'), stopLoss: on('9') });
+  expect(follow(before, { orderPrefill: signal })).toMatchObject({
+    side: 'sell',
+    orderType: 'market',
+    quantity: '12',
+    locksPrice: false,
+    takeProfit: on('1.235'),
+    stopLoss: { isOn: false },
+  });
+  const coin = { ...signal, symbol: 'BTC-USD', quantity: 0.6 };
+  const part = follow(undefined, { symbol: 'BTC-USD', orderPrefill: coin });
+  expect(computeFigures(part, 90_000)).toMatchObject({ quantity: 0, isComplete: false });
+
+  // The market price has passed its stop-loss.
+  const idea: OrderPrefill = { symbol: 'AAPL', side: 'buy', orderType: 'limit', limitPrice: 96 };
+  const passed = follow(before, { orderPrefill: { ...idea, stopLossPercent: -1 } });
+  expect(passed).toMatchObject({ quantity: '100', prices: { limit: '96.00' }, stopLoss: on('') });
+  expect(computeFigures(passed, 96).isComplete).toBe(false);
+});
