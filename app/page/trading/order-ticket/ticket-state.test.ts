@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import type { AccountName, BrokerOrder } from '../../../shared/broker-records';
 import { createTranslate } from '../../foundation/i18n/translate';
 import type { OrderPrefill } from '../types';
-import { account, host, on, open, signal, stopEdit as edit } from './fixtures/ticket';
+import { host, on, open, signal, stopEdit as edit } from './fixtures/ticket';
 import { computeFigures, priceTextOf } from './order-logic';
 import {
   clearOrder,
@@ -19,14 +19,19 @@ import {
 import { noTickets } from './tickets';
 
 const { choices } = noTickets;
-const follow = (ticket: Ticket | undefined, change: Partial<TicketHost> = {}) =>
-  followHost(ticket, { ...host, ...change }, choices);
+function follow(ticket: Ticket | undefined, change: Partial<TicketHost> = {}): Ticket {
+  const next = { ...host, ...change };
+  return followHost({ ...noTickets, bySymbol: ticket ? { [next.symbol]: ticket } : {} }, next);
+}
 const leave = (ticket: Ticket): Ticket => ({ ...ticket, isLeft: true });
 const writeMessage = ({ message }: Ticket) => message?.write(createTranslate('en'), 'en');
 
 it('begins with the order that closes the position, else with the user’s usual one', () => {
   const begin = (openPositionQuantity: number | null, usual: Partial<TicketChoices> = {}) =>
-    followHost(undefined, { ...host, openPositionQuantity }, { ...choices, ...usual });
+    followHost(
+      { ...noTickets, choices: { ...choices, ...usual } },
+      { ...host, openPositionQuantity },
+    );
   expect(begin(60)).toMatchObject({ side: 'sell', quantity: '60', orderType: 'limit' });
   expect(begin(-20.5)).toMatchObject({ side: 'buy', quantity: '20' });
   const short = { side: 'sell', orderType: 'stop', stopLoss: on('2') } as const;
@@ -53,7 +58,7 @@ it('begins with a market order where exits have reserved the shares, and only th
   const usual = { orderType: 'limit', locksPrice: true };
   expect(follow(undefined, { ...held, symbol: 'KO' })).toMatchObject(usual);
   expect(follow(undefined, { ...held, openOrders: [] })).toMatchObject(usual);
-  expect(follow(undefined, { ...held, shownAccount: account })).toMatchObject(usual);
+  expect(follow(undefined, { ...held, shownAccount: host.shownAccount })).toMatchObject(usual);
 });
 
 it('never lets a click do the opposite, when the position changes under the user’s eyes', () => {
@@ -149,10 +154,8 @@ it('returns an unsent order as it was left, at the current price', () => {
 
 const stop = { orderId: edit.orderId, symbol: 'AAPL' } as BrokerOrder;
 const atEdit = { openPositionQuantity: 40, openOrders: [stop] };
-const live: AccountName = { broker: 'ib', tradingMode: 'live' };
 it.each<[string, Partial<TicketHost>, Partial<TicketHost>, Partial<TicketHost>]>([
   ['the edited order has ended', { orderToEdit: edit }, atEdit, { openOrders: [] }],
-  ['another account is active', { orderToEdit: edit }, atEdit, { shownAccount: live }],
   ['a purchase would add to a new position', {}, {}, { openPositionQuantity: 7 }],
   [
     'the position to sell is closed',
@@ -168,7 +171,7 @@ it.each<[string, Partial<TicketHost>, Partial<TicketHost>, Partial<TicketHost>]>
   const changed = { ...before, ...change };
   const back = follow(leave(prepared), changed);
   expect(back).toMatchObject({ quantity: '', edit: null, prefill: null });
-  expect(writeMessage(back)).toMatch(/^The order that you prepared here no longer fits/);
+  expect(writeMessage(back)).toMatch(/^The order that you prepared here may be outdated/);
   // It is said once.
   expect(follow(leave(back), changed)).toMatchObject({ stage: 'proposed', message: null });
 });

@@ -7,7 +7,7 @@ export interface Tickets {
   bySymbol: Readonly<Record<string, Ticket>>;
   /** The user's latest, for the symbols without a prepared order. */
   choices: TicketChoices;
-  /** The account that a ticket has named last; null before the first. */
+  /** The account that the ticket names; null until it is known. */
   account: TradingAccount | null;
 }
 
@@ -23,11 +23,10 @@ export const noTickets: Tickets = {
 const KEY = 'order_tickets_1';
 
 function restore({ message, isSending, ...ticket }: Ticket): Ticket {
-  // Nobody can tell any more whether the broker has it, so it counts as one for another account.
   const isUnsure = isSending || (message?.tone === 'error' && !message.isNotSent);
   return {
     ...ticket,
-    ...(isUnsure && { stage: 'prepared', account: undefined }),
+    ...(isUnsure && { stage: 'unsure' }),
     isSending: false,
     message: null,
     isLeft: true,

@@ -70,15 +70,16 @@ export function useTradingAccount(
   }, [isAwaited, isServerAway, tickets]);
 
   /**
-   * Re-reads the account, since settings may have changed in another window. Returns and displays
-   * the new account if it differs from the displayed one; otherwise returns null.
+   * Re-reads the account, since settings may have changed, perhaps in another window. Returns and displays it
+   * if it isn't the one for which the order was prepared, by default the displayed one; else returns null.
    */
-  async function findChange(): Promise<TradingAccount | null> {
+  async function findChange(prepared: TradingAccount | null): Promise<TradingAccount | null> {
     const current = await readAccount().catch((error: unknown) => {
       if (account.kind === null) return account;
       throw error;
     });
-    if (current.label === account.label && current.kind === account.kind) return null;
+    const { label, kind } = prepared ?? account;
+    if (current.label === label && current.kind === kind) return null;
     tickets.set({ account: current });
     return current;
   }

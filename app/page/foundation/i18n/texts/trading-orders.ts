@@ -115,8 +115,8 @@ export const tradingOrdersTexts = defineTexts({
     he: 'הפקודה הוכנה מאיתות של אסטרטגיה',
   },
   'tradingOrders.outdated': {
-    en: 'The order that you prepared here no longer fits your position, open orders or account. Check those before you enter it again.',
-    he: 'הפקודה שהכנתם כאן כבר לא מתאימה לפוזיציה, לפקודות הפתוחות או לחשבון. בדקו אותם לפני שתזינו אותה שוב.',
+    en: 'The order that you prepared here may be outdated. Check your position and open orders before you enter it again.',
+    he: 'ייתכן שהפקודה שהכנתם כאן כבר לא מתאימה למצב. בדקו את הפוזיציה ואת הפקודות הפתוחות לפני שתזינו אותה שוב.',
   },
   'tradingOrders.priceRequiredModification': {
     en: 'Price is required for order modification',
