@@ -77,7 +77,7 @@ export function TicketReadouts({ market, figures, side, outsideRth }: TicketRead
             <>
               {t('tradingOrders.qty')}{' '}
               <span className="figure">
-                {quantity > 0 ? formatInteger(quantity) : absentFigure}
+                {quantity > 0 ? quantity.toLocaleString('en-US') : absentFigure}
               </span>
             </>
           )

@@ -4,7 +4,7 @@
  */
 import type { AccountName, BrokerOrder, Instrument } from '../../../shared/broker-records';
 import { brokerTraits } from '../../../shared/broker-traits';
-import { coverOf, sideOf, wholePosition, wholeShares } from '../../../shared/exit-cover';
+import { coverOf, sideOf, wholePosition } from '../../../shared/exit-cover';
 import type { OrderSide, OrderType } from '../../../shared/manual-orders';
 import { toSignalReference } from '../../../shared/python-strategy-signals';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
@@ -95,7 +95,10 @@ export const isPositive = (value: number | null | undefined): value is number =>
 const defaultQuantityOf = (symbol: string) => (isCryptoPair(symbol) ? 1 : DEFAULT_QUANTITY);
 
 /** Rounds down to whole shares, which every broker accepts. Returns 0 for invalid input. */
-export const readQuantity = (text: string): number => wholeShares(Number(text) || 0);
+export function readQuantity(text: string): number {
+  const quantity = Number(text);
+  return isPositive(quantity) ? Math.floor(quantity) : 0;
+}
 
 /** The ticket takes whole shares, and can't close a part of one. */
 export function closingSideOf(position: number): OrderSide | null {
@@ -196,7 +199,7 @@ function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill, symbol: string
     ...ticket,
     side,
     orderType,
-    quantity: String(wholeShares(quantity) || quantity),
+    quantity: String(Math.floor(quantity) || quantity),
     prices:
       typeof price === 'number' && Number.isFinite(price)
         ? { ...noPrices, [orderType]: writeOrderPrice(price) }
@@ -322,29 +325,29 @@ function followPosition(ticket: Ticket, held: number): Ticket {
   return { ...next, quantity: String(Math.min(before, left) || '') };
 }
 
-/** Whether the ticket begins anew: it holds nothing that the user would miss. */
-function hasEnded({ stage, isSending, held }: Ticket, isReturn: boolean, host: TicketHost) {
-  if (stage === 'proposed') return isReturn || (held === null && host.shownAccount !== undefined);
-  return stage === 'sent' && isReturn && !isSending;
-}
-
 /** What is for another symbol waits until that is shown. */
 const isFor = <Request extends { symbol: string }>(
   symbol: string,
   request: Request | null,
 ): request is Request => request !== null && isSameSymbol(request.symbol, symbol);
 
+/** Whether the ticket holds nothing that the user would miss, once they have looked elsewhere. */
+const isSpent = ({ stage, isSending }: Ticket) =>
+  stage === 'proposed' || (stage === 'sent' && !isSending);
+
 /** Returns the symbol's ticket as the host's props make it, and the same object when nothing has changed. */
 export function followHost({ bySymbol, choices, account }: Tickets, host: TicketHost): Ticket {
   const { symbol, lastPrice, shownAccount, today, orderToEdit, orderPrefill } = host;
   const held = wholePosition(host.openPositionQuantity ?? 0);
+  const before = bySymbol[symbol];
   // Whoever looks at it the next morning comes back, too.
-  const isReturn = (ticket: Ticket) => ticket.isLeft || ticket.day !== today;
-  let next = bySymbol[symbol];
-  if (!next || hasEnded(next, isReturn(next), host)) next = proposeOrder(choices, host);
+  const isReturn = before !== undefined && (before.isLeft || before.day !== today);
+  const isUnknown = before?.stage === 'proposed' && before.held === null;
+  const isBegun = before && !(isReturn && isSpent(before)) && !(isUnknown && shownAccount);
+  let next = isBegun ? before : proposeOrder(choices, host);
   // Until the account has loaded, nothing is known.
   if (shownAccount) {
-    if (isReturn(next)) next = resumeOrder(next, host, held);
+    if (isBegun && isReturn) next = resumeOrder(next, host, held);
     if (next.held !== held) next = followPosition(next, held);
   }
   if (isFor(symbol, orderToEdit) && next.edit !== orderToEdit) next = applyEdit(next, orderToEdit);

@@ -1,7 +1,7 @@
 import { CircleAlert, CircleCheck, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { isCryptoPair } from '../../../shared/symbols';
-import { absentFigure, formatFixed, formatInteger, formatMoment } from '../../foundation/format';
+import { absentFigure, formatFixed, formatMoment } from '../../foundation/format';
 import {
   BidiText,
   localeForLanguage,
@@ -140,7 +140,7 @@ export function TicketSummary(props: TicketSummaryProps) {
                 side === 'buy' ? 'text-gain' : 'text-loss',
               )}
             >
-              {`${t(`portfolio.action.${side}`)} ${quantity > 0 ? formatInteger(quantity) : absentFigure} ${symbol}`}
+              {`${t(`portfolio.action.${side}`)} ${quantity > 0 ? quantity.toLocaleString('en-US') : absentFigure} ${symbol}`}
             </BidiText>
           </Row>
           <Row title={t('tradingOrders.price')}>

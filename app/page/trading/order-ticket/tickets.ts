@@ -44,16 +44,12 @@ function readTickets(): Tickets {
   }
 }
 
+/** Also changes a ticket that is out of sight. */
 export const changeTicket =
-  (symbol: string, ticket: Ticket) =>
-  ({ bySymbol }: Tickets): Partial<Tickets> => ({ bySymbol: { ...bySymbol, [symbol]: ticket } });
-
-/** Marks the ticket as out of sight, behind another symbol, tab or screen. */
-export const leaveTicket =
-  (symbol: string) =>
+  (symbol: string, change: (ticket: Ticket) => Ticket) =>
   ({ bySymbol }: Tickets): Partial<Tickets> => {
     const ticket = bySymbol[symbol];
-    return ticket ? { bySymbol: { ...bySymbol, [symbol]: { ...ticket, isLeft: true } } } : {};
+    return ticket ? { bySymbol: { ...bySymbol, [symbol]: change(ticket) } } : {};
   };
 
 /** An outage of the broker is over: what it has stopped can be sent now. */
