@@ -4,7 +4,7 @@ import { useI18n } from '../../foundation/i18n';
 import { NumberField, Switch } from '../../foundation/ui';
 import { formatOrderPrice } from '../order-prices';
 import { useExplainer } from './explainer';
-import type { ExitEntry } from './ticket-state';
+import type { ExitEntry } from './ticket';
 import type { OrderTicket } from './use-order-ticket';
 
 const texts = {

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { buildOrderRequest, computeFigures, orderTicketPresets } from './order-logic';
 import { on, open, signal, stopEdit } from './fixtures/ticket';
+import { buildOrderRequest, computeFigures, orderTicketPresets } from './order-logic';
 
 it.each([
   [

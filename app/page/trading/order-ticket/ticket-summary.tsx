@@ -13,8 +13,8 @@ import { Badge, Button, classNames } from '../../foundation/ui';
 import { writeOrderId } from '../order-id';
 import { describeOrderPrice, formatOrderPrice } from '../order-prices';
 import { accountKinds } from './account-kinds';
+import { closingSideOf } from './ticket';
 import type { TicketMessage } from './ticket-messages';
-import { closingSideOf } from './ticket-state';
 import type { OrderTicket } from './use-order-ticket';
 import { useSinglePress } from './use-single-press';
 

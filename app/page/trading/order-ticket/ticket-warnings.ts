@@ -14,8 +14,8 @@ import { isSameSymbol } from '../../../shared/symbols';
 import { formatInteger } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
 import type { TicketFigures } from './order-logic';
+import { coverOfHost, signalOf, type Ticket, type TicketHost } from './ticket';
 import { listExits } from './ticket-messages';
-import { coverOfHost, signalOf, type Ticket, type TicketHost } from './ticket-state';
 import type { TradingAccount } from './use-trading-account';
 
 interface OrderToCheck {

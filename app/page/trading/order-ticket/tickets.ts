@@ -1,6 +1,6 @@
 /** The tickets of all symbols. They outlast their panel, and a reload of the page. */
 import { createStore, readStoredText, writeStoredText, type Store } from '../../foundation/store';
-import type { Ticket, TicketChoices } from './ticket-state';
+import type { Ticket, TicketChoices } from './ticket';
 import type { TradingAccount } from './use-trading-account';
 
 export interface Tickets {

@@ -12,9 +12,9 @@ import { ChoiceButtons } from './choice-buttons';
 import { ExitEntryFields } from './exit-entry';
 import { useExplainer } from './explainer';
 import { orderTicketPresets, priceTextOf } from './order-logic';
+import { enterPrice, leavePriceField } from './prepare-order';
 import { TicketReadouts, type MarketReadout } from './ticket-readouts';
 import { TicketMessageLine, TicketSummary } from './ticket-summary';
-import { enterPrice, leavePriceField } from './ticket-state';
 import { useOrderTicket, type OrderTicketProps } from './use-order-ticket';
 
 const chosenType = 'bg-track text-ink';

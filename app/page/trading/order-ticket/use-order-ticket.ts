@@ -13,8 +13,11 @@ import { useStore, type Store } from '../../foundation/store';
 import { trackEvent } from '../../foundation/telemetry';
 import type { OrderEditRequest } from '../types';
 import { measureExits } from '../working-orders';
+import { followHost } from './follow-host';
 import { buildOrderRequest, computeFigures } from './order-logic';
+import { clearOrder, enterFields, noteChoices } from './prepare-order';
 import { hasSentEntry } from './signal-entry';
+import { coverOfHost, signalOf, type Ticket, type TicketHost } from './ticket';
 import {
   accountChanged,
   failure,
@@ -24,16 +27,6 @@ import {
   orderFailed,
   type TicketMessage,
 } from './ticket-messages';
-import {
-  clearOrder,
-  coverOfHost,
-  enterFields,
-  followHost,
-  noteChoices,
-  signalOf,
-  type Ticket,
-  type TicketHost,
-} from './ticket-state';
 import { listWarnings } from './ticket-warnings';
 import { changeTicket, dropUnsent, type Tickets } from './tickets';
 import { nameTradingAccount, useTradingAccount } from './use-trading-account';

@@ -17,7 +17,8 @@ import {
 import { useStore } from '../../../../app/page/foundation/store';
 import { buildOrderPrefill } from '../../../../app/page/strategy-lab/signals/signal-prefill';
 import { toEditRequest } from '../../../../app/page/trading';
-import { enterPrice, signalOf } from '../../../../app/page/trading/order-ticket/ticket-state';
+import { enterPrice } from '../../../../app/page/trading/order-ticket/prepare-order';
+import { signalOf } from '../../../../app/page/trading/order-ticket/ticket';
 import {
   useOrderTicket,
   type OrderTicket,

@@ -3,19 +3,10 @@ import type { AccountName, BrokerOrder } from '../../../shared/broker-records';
 import { createTranslate } from '../../foundation/i18n/translate';
 import type { OrderPrefill } from '../types';
 import { host, on, open, signal, stopEdit as edit } from './fixtures/ticket';
+import { followHost } from './follow-host';
 import { computeFigures, priceTextOf } from './order-logic';
-import {
-  clearOrder,
-  enterFields,
-  enterPrice,
-  followHost,
-  leavePriceField,
-  noteChoices,
-  signalOf,
-  type Ticket,
-  type TicketChoices,
-  type TicketHost,
-} from './ticket-state';
+import { clearOrder, enterFields, enterPrice, leavePriceField, noteChoices } from './prepare-order';
+import { signalOf, type Ticket, type TicketChoices, type TicketHost } from './ticket';
 import { noTickets } from './tickets';
 
 const { choices } = noTickets;

@@ -1,0 +1,176 @@
+/** How an order gets into the ticket: proposed, handed over by another screen, or entered. */
+import { brokerTraits } from '../../../shared/broker-traits';
+import { sideOf, wholePosition } from '../../../shared/exit-cover';
+import { isCryptoPair } from '../../../shared/symbols';
+import { writeOrderPrice } from '../order-prices';
+import type { OrderEditRequest, OrderPrefill } from '../types';
+import {
+  closingSideOf,
+  coverOfHost,
+  isPositive,
+  type ExitEntry,
+  type Ticket,
+  type TicketChoices,
+  type TicketHost,
+} from './ticket';
+import { prefilled, readyToModify, type TicketMessage } from './ticket-messages';
+
+const DEFAULT_QUANTITY = 100;
+
+const noPrices: Ticket['prices'] = { limit: null, stop: null };
+
+/** One coin of a crypto pair may cost more than 100 shares. */
+const defaultQuantityOf = (symbol: string) => (isCryptoPair(symbol) ? 1 : DEFAULT_QUANTITY);
+
+/** Where exits have reserved the position's shares, they give way to a market order alone. */
+function areSharesReserved(host: TicketHost): boolean {
+  const { held, exits } = coverOfHost(host);
+  const { broker } = host.shownAccount ?? {};
+  return (
+    held > 0 && exits.length > 0 && broker !== undefined && brokerTraits[broker].reservesShares
+  );
+}
+
+/**
+ * Begins with the order that closes the position, else with the user's usual one. It has no quantity while
+ * the position is unknown, or a part of one share.
+ */
+export function proposeOrder(choices: TicketChoices, host: TicketHost): Ticket {
+  const { symbol, openPositionQuantity, shownAccount, today: day } = host;
+  const held = wholePosition(openPositionQuantity ?? 0);
+  const isPart = held === 0 && Boolean(openPositionQuantity);
+  return {
+    ...choices,
+    ...(areSharesReserved(host) && { orderType: 'market', locksPrice: false }),
+    side: closingSideOf(held) ?? choices.side,
+    quantity: shownAccount && !isPart ? String(Math.abs(held) || defaultQuantityOf(symbol)) : '',
+    prices: noPrices,
+    marketPrice: '',
+    stage: 'proposed',
+    isSending: false,
+    edit: null,
+    prefill: null,
+    message: null,
+    account: null,
+    held: shownAccount ? held : null,
+    ...{ day, isLeft: false },
+  };
+}
+
+/** Tells what another screen has prepared. */
+export function describeOrigin({ edit, prefill }: Ticket): TicketMessage | null {
+  // Dragged on the chart: its line is at the new price already.
+  if (edit) return edit.newPrice === edit.originalPrice ? null : readyToModify(edit);
+  return prefill?.source ? prefilled(prefill.source) : null;
+}
+
+export function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
+  const { orderType } = edit;
+  const next: Ticket = {
+    ...ticket,
+    side: sideOf(edit),
+    orderType,
+    quantity: String(edit.quantity),
+    prices: { ...noPrices, [orderType]: writeOrderPrice(edit.newPrice) },
+    stage: 'prepared',
+    edit,
+    prefill: null,
+    account: null,
+  };
+  return { ...next, message: describeOrigin(next) };
+}
+
+export function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill, symbol: string): Ticket {
+  const { side, orderType } = prefill;
+  const quantity = isPositive(prefill.quantity) ? prefill.quantity : defaultQuantityOf(symbol);
+  const price = { market: null, limit: prefill.limitPrice, stop: prefill.stopPrice }[orderType];
+  // A prefill defines the whole order: an exit that it omits is switched off. One that the price has
+  // passed waits for a new distance.
+  const toExit = (percent: number | null | undefined): ExitEntry => ({
+    isOn: percent != null,
+    percent: isPositive(percent) ? String(Number(percent.toFixed(3))) : '',
+  });
+  const next: Ticket = {
+    ...ticket,
+    side,
+    orderType,
+    quantity: String(Math.floor(quantity) || quantity),
+    prices:
+      typeof price === 'number' && Number.isFinite(price)
+        ? { ...noPrices, [orderType]: writeOrderPrice(price) }
+        : noPrices,
+    locksPrice: orderType !== 'market' && ticket.locksPrice,
+    takeProfit: toExit(prefill.takeProfitPercent),
+    stopLoss: toExit(prefill.stopLossPercent),
+    stage: 'prepared',
+    edit: null,
+    prefill,
+    account: null,
+  };
+  return { ...next, message: describeOrigin(next) };
+}
+
+/** Enters what the user has changed. */
+export function enterFields(ticket: Ticket, fields: Partial<Ticket>): Ticket {
+  const names = Object.keys(fields) as (keyof Ticket)[];
+  if (names.every((name) => ticket[name] === fields[name])) return ticket;
+  const { orderType } = fields;
+  return {
+    ...ticket,
+    // Another type begins at the current price.
+    ...(orderType && { marketPrice: '' }),
+    ...(orderType === 'market' && { prices: noPrices }),
+    ...fields,
+    stage: 'prepared',
+    account: null,
+    isLeft: false,
+  };
+}
+
+/**
+ * Returns what the next symbol's order begins with. What an edit, another screen or the position needs
+ * doesn't decide about that.
+ */
+export function noteChoices(
+  before: TicketChoices,
+  { edit, prefill, held }: Ticket,
+  fields: Partial<Ticket>,
+): TicketChoices {
+  if (edit || prefill) return before;
+  const { side, orderType, locksPrice, takeProfit, stopLoss } = { ...before, ...fields };
+  return {
+    side: side === closingSideOf(held ?? 0) ? before.side : side,
+    ...{ orderType, locksPrice, takeProfit, stopLoss },
+  };
+}
+
+export const enterPrice = (
+  { orderType, prices }: Pick<Ticket, 'orderType' | 'prices'>,
+  price: string | null,
+): Partial<Ticket> => ({ prices: { ...prices, [orderType]: price } });
+
+/**
+ * Fills an emptied price field once the user has left it. An edited order gets its own price: at the market
+ * price, a resting order would fill at once.
+ */
+export function leavePriceField(ticket: Ticket): Partial<Ticket> {
+  const { edit, orderType, prices } = ticket;
+  if (orderType === 'market' || prices[orderType] !== '') return {};
+  return {
+    ...enterPrice(ticket, edit && writeOrderPrice(edit.newPrice)),
+    marketPrice: '',
+  };
+}
+
+/**
+ * Ends an edit, or an order that makes no sense any more. The button now sends a new order: a habitual click
+ * would send one that nobody has entered, so the quantity is cleared.
+ */
+export const clearOrder = (ticket: Ticket, message: TicketMessage | null): Ticket => ({
+  ...ticket,
+  quantity: '',
+  stage: 'sent',
+  edit: null,
+  prefill: null,
+  message,
+});
