@@ -30,7 +30,7 @@ export function applyAccount(desk: Desk, reported: AccountView): void {
   const gainAtArrival = computeLiveGain(reported, marketPricesBySymbol);
   const account = { askedAt: Date.now(), ...reported, gainAtArrival };
   const before = broker.get().account;
-  if (before?.broker !== account.broker || before.tradingMode !== account.tradingMode) {
+  if (before?.broker !== account.broker || before?.tradingMode !== account.tradingMode) {
     // The header may still show the one before, or what the settings suggest.
     refreshWorkspaceStatus();
   }
