@@ -296,7 +296,7 @@ const listNewFills = (fills: readonly OrderFill[], known: readonly OrderFill[], 
     return Math.abs(shares) < MIN_SHARES ? [] : { ...fill, shares, ...(before && { time }) };
   });
 
-/** Returns the ledger after a reading, and the fills that no earlier one had. */
+/** Returns the ledger after a reading, and the fills that no earlier one had, oldest first. */
 export function followAccount(
   known: Ledger,
   now: Reading,
@@ -334,7 +334,10 @@ export function followAccount(
   return {
     ledger: { ...ledger, fills, resting, averageCost, openingCost, epochId, instrument },
     newFills: isNewDay
-      ? [...listNewFills(now.earlierFills, earlier.fills, now.time), ...missed, ...fills]
+      ? mergeFills(
+          [],
+          [...listNewFills(now.earlierFills, earlier.fills, now.time), ...missed, ...fills],
+        )
       : listNewFills(fills, earlier.fills, now.time),
   };
 }

@@ -1,50 +1,112 @@
+import type { PositionChange } from '../../../app/shared/broker-records';
 import { SYMBOLS } from '../day/symbols';
-import type { Check } from '.';
+import type { Check, Evidence } from '.';
 import { findHolding, type EnteredPosition, type Fill } from './ledger';
 import { couldRead } from './moments';
+import { isByHand, isFromSite } from './references';
 
 /** Shorter ones are no news. */
 const ABSENCE_MS = 12 * 60_000;
 const MINUTE_MS = 60_000;
-/** What fills as one begins may have been seen. */
-const BEGINNING_MS = 2 * MINUTE_MS;
+/** What fills as one begins or ends may have been sent by whoever was there. */
+const NEAR_MS = 2 * MINUTE_MS;
 
 /** The notice rounds parts of shares. */
 const isSameCount = (one: number, other: number) => Math.abs(one - other) < 1e-5;
 
 type Change = Pick<Fill | EnteredPosition, 'symbol' | 'time'>;
 
+const countAt = (evidence: Evidence, symbol: string, time: number) =>
+  findHolding(symbol, time, evidence)?.quantity ?? 0;
+
+/** Whether a stop-loss or take-profit has filled, which nobody sends at that moment. */
+function hasWaited({ orders }: Evidence, { orderId }: Fill): boolean {
+  const order = orders.find(({ id }) => id === orderId);
+  const isStop =
+    order && order.stopPrice !== null && orders.every((one) => one.entryId !== orderId);
+  return isStop || (order?.entryId ?? null) !== null;
+}
+
+/** Whether somebody could see at that time what happened. */
+const wasSeen = (evidence: Evidence, time: number) => couldRead(evidence, time, time + 1);
+
 /** What was traded while nobody could see it is named once the app has read the account again. */
-export const checkAbsences: Check = (evidence) => {
-  const { fills, entered, market, computer } = evidence;
+function findUntold(evidence: Evidence, last: number, at: number, changes: PositionChange[]) {
+  if (at - last < ABSENCE_MS) return [];
+  return SYMBOLS.flatMap((symbol) => {
+    const isOfAbsence = (one: Change) => one.symbol === symbol && one.time > last && one.time <= at;
+    const traded = evidence.fills.filter(isOfAbsence);
+    // A change since then takes the notice away.
+    const isNear = ({ time }: Change) =>
+      time < last + NEAR_MS ||
+      wasSeen(evidence, time) ||
+      [1, 2].some((minutes) => wasSeen(evidence, time + minutes * MINUTE_MS));
+    const all = [...traded, ...evidence.entered.filter(isOfAbsence)];
+    if (traded.length === 0 || all.some(isNear)) return [];
+    const [before, after] = [last, at].map((time) => countAt(evidence, symbol, time));
+    const isNamed = changes.some(
+      (change) =>
+        change.symbol === symbol &&
+        isSameCount(change.before, before!) &&
+        isSameCount(change.after, after!),
+    );
+    return isNamed || before === after
+      ? []
+      : [`Nobody is told that ${symbol} went from ${before} to ${after} during an absence.`];
+  });
+}
+
+/** An exit that fills is named also to those who are there, until they trade the symbol themselves. */
+function findUntoldExits(evidence: Evidence, at: number, changes: PositionChange[]) {
+  return evidence.fills
+    .filter((fill) => fill.time < at - MINUTE_MS && fill.time >= at - 2 * MINUTE_MS)
+    .filter((fill) => hasWaited(evidence, fill) && couldRead(evidence, fill.time - MINUTE_MS, at))
+    .filter(({ symbol, time }) => {
+      const isLater = (one: Change) => one.symbol === symbol && one.time >= time && one.time <= at;
+      const isOfUser = (one: Fill) => isByHand(one.orderRef) && !hasWaited(evidence, one);
+      return (
+        !evidence.entered.some(isLater) &&
+        !evidence.fills.some((one) => isLater(one) && isOfUser(one)) &&
+        !changes.some((change) => change.symbol === symbol && Date.parse(change.foundAt) >= time)
+      );
+    })
+    .map(
+      ({ symbol, orderId }) => `Nobody is told that ${orderId} has filled, an exit of ${symbol}.`,
+    );
+}
+
+/** What somebody here has just traded isn't named. */
+function findFalse(evidence: Evidence, changes: PositionChange[]) {
+  return changes.flatMap(({ symbol, before, after, foundAt }) => {
+    const foundTime = Date.parse(foundAt);
+    const isNews = (fill: Fill) =>
+      fill.symbol === symbol &&
+      fill.time <= foundTime &&
+      (hasWaited(evidence, fill) || isFromSite(fill.orderRef) || !wasSeen(evidence, fill.time));
+    const isTrue =
+      evidence.entered.some((one) => one.symbol === symbol) ||
+      evidence.fills.some(
+        (fill) => isNews(fill) && isSameCount(countAt(evidence, symbol, fill.time), after),
+      );
+    return isTrue ? [] : [`The screen names ${symbol} ${before} → ${after}, just traded here.`];
+  });
+}
+
+/** The screen names what has changed positions by itself, and nothing else. */
+export const checkAbsences: Check = (all) => {
+  const { market, computer } = all;
   // An account that isn't active is read now and then.
   if (computer.listChosen().length > 1) return [];
+  const isWhole = ({ symbol }: { symbol: string }) =>
+    market.splits.every((split) => split.symbol !== symbol);
+  const evidence = { ...all, fills: all.fills.filter(isWhole) };
   const seen = computer.looks.filter(({ at }) => couldRead(evidence, at - MINUTE_MS, at));
   return seen.slice(1).flatMap(({ at, missedChanges }, index) => {
-    const last = seen[index]!.at;
-    if (at - last < ABSENCE_MS) return [];
-    return SYMBOLS.flatMap((symbol) => {
-      const isOfAbsence = (one: Change) =>
-        one.symbol === symbol && one.time > last && one.time <= at;
-      const traded = fills.filter(isOfAbsence);
-      const isSplit = market.splits.some((split) => split.symbol === symbol);
-      // A change since then takes the notice away.
-      const isSeen = ({ time }: Change) =>
-        time < last + BEGINNING_MS || couldRead(evidence, time + 1, time + 1);
-      const changes = [...traded, ...entered.filter(isOfAbsence)];
-      if (traded.length === 0 || isSplit || changes.some(isSeen)) return [];
-      const [before, after] = [last, at].map(
-        (time) => findHolding(symbol, time, evidence)?.quantity ?? 0,
-      );
-      const isNamed = missedChanges.some(
-        (change) =>
-          change.symbol === symbol &&
-          isSameCount(change.before, before!) &&
-          isSameCount(change.after, after!),
-      );
-      return isNamed || before === after
-        ? []
-        : [`Nobody is told that ${symbol} went from ${before} to ${after} during an absence.`];
-    });
+    const changes = missedChanges.filter(isWhole);
+    return [
+      ...findUntold(evidence, seen[index]!.at, at, changes),
+      ...findUntoldExits(evidence, at, changes),
+      ...findFalse(evidence, changes),
+    ];
   });
 };

@@ -1,4 +1,4 @@
-/** What the user has to know about orders that were refused or cancelled, about exits, and missed trades. */
+/** What the user has to know about orders that were refused or cancelled, about exits, and changed positions. */
 import type {
   BrokerOrder,
   CancelledEntry,
@@ -104,7 +104,7 @@ function describeChange(change: PositionChange): string {
   return `\u2066${text.replaceAll(' ', '\u00a0').replaceAll('-', '-\u2060')}\u2069`;
 }
 
-/** One notice for all that was traded while the app was closed. */
+/** One notice for all positions that have changed although nobody here has just traded them. */
 function describeMissed(t: Translate, changes: readonly PositionChange[]): NoticeText[] {
   if (changes.length === 0) return [];
   const isQuiet = !changes.some(hasTurned);

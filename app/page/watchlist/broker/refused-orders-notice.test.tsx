@@ -90,7 +90,7 @@ test('names refused entries and missing exits, and returns with news once it is 
   await expect.element(host).toHaveTextContent('jumped over');
 });
 
-test('names what was traded while the app was closed, also in the bell, until it is closed', async () => {
+test('names what has changed positions by itself, also in the bell, until it is closed', async () => {
   localStorage.clear();
   const desk = createDesk();
   const receive = (...changes: Partial<PositionChange>[]) => {
@@ -116,7 +116,7 @@ test('names what was traded while the app was closed, also in the bell, until it
   await expect
     .poll(readText)
     .toBe(
-      `${warning}While Nimbrel wasn’t connected: SPY 14 → -14 @ $490.00 · IBM 1,200 → 0 @ ≈ $95.50Bell: ${warning}`,
+      `${warning}Open orders that filled, or trades outside Nimbrel: SPY 14 → -14 @ $490.00 · IBM 1,200 → 0 @ ≈ $95.50Bell: ${warning}`,
     );
   // The user covers the short position.
   receive(sale);
@@ -127,5 +127,5 @@ test('names what was traded while the app was closed, also in the bell, until it
   // The page is loaded again, and the app was closed for another night.
   desk.broker.set(initialBroker);
   receive(sale, { symbol: 'F', before: 0.00042, after: 6, foundAt: '2026-03-04T15:00:00.000Z' });
-  await expect.poll(readText).toContain('wasn’t connected: F 0.00042 → 6Bell');
+  await expect.poll(readText).toContain('outside Nimbrel: F 0.00042 → 6Bell');
 });

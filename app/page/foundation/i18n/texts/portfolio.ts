@@ -89,8 +89,8 @@ export const portfolioTexts = defineTexts({
     he: 'הפוזיציה עדיין פתוחה.',
   },
   'portfolio.missed': {
-    en: 'While Nimbrel wasn’t connected:',
-    he: 'כש-Nimbrel לא היה מחובר:',
+    en: 'Open orders that filled, or trades outside Nimbrel:',
+    he: 'פקודות פתוחות שבוצעו, או עסקאות מחוץ ל-Nimbrel:',
   },
   'portfolio.missed.changed': { en: 'Your positions have changed', he: 'הפוזיציות שלכם השתנו' },
   'portfolio.missed.turned': {
