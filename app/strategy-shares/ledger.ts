@@ -288,12 +288,10 @@ function startNewDay(ledger: Ledger, { date, earlierFills, ...now }: Reading): L
 }
 
 /** Returns what orders have traded beyond the fills that were known. */
-const listNewFills = (fills: readonly OrderFill[], known: readonly OrderFill[], time: string) =>
+const listNewFills = (fills: readonly OrderFill[], known: readonly OrderFill[]) =>
   fills.flatMap((fill) => {
-    const before = known.find(isSameOrder(fill));
-    const shares = fill.shares - (before?.shares ?? 0);
-    // An order has the time of its first fill.
-    return Math.abs(shares) < MIN_SHARES ? [] : { ...fill, shares, ...(before && { time }) };
+    const shares = fill.shares - (known.find(isSameOrder(fill))?.shares ?? 0);
+    return Math.abs(shares) < MIN_SHARES ? [] : { ...fill, shares };
   });
 
 /** Returns the ledger after a reading, and the fills that no earlier one had, oldest first. */
@@ -334,10 +332,7 @@ export function followAccount(
   return {
     ledger: { ...ledger, fills, resting, averageCost, openingCost, epochId, instrument },
     newFills: isNewDay
-      ? mergeFills(
-          [],
-          [...listNewFills(now.earlierFills, earlier.fills, now.time), ...missed, ...fills],
-        )
-      : listNewFills(fills, earlier.fills, now.time),
+      ? mergeFills([], [...listNewFills(now.earlierFills, earlier.fills), ...missed, ...fills])
+      : listNewFills(fills, earlier.fills),
   };
 }

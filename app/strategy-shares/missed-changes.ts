@@ -44,12 +44,14 @@ export function findMissedChange(
 ): PositionChange | undefined {
   const { instrument, missedChange } = ledger;
   const known = missedChange && isNews(missedChange, time) ? missedChange : undefined;
-  const awayUntil = Date.parse(time) - (isShown ? NEAR_MS : 0);
+  const now = Date.parse(time);
+  const wasAway = now - seenAt >= NEAR_MS;
+  const looks = isShown ? [seenAt, now] : [seenAt];
   const isMissed = (fill: OrderFill) => {
-    // It has the reading's time if nobody knows its own.
-    const isTimed = fill.price !== null && fill.time !== time;
-    const filledAt = isTimed ? Date.parse(fill.time) : awayUntil;
-    return isExit(fill) || (filledAt >= seenAt + NEAR_MS && filledAt <= awayUntil);
+    // The broker hasn't listed it: nobody knows when it has filled, or whether somebody has removed the shares.
+    if (fill.isEstimated || fill.price === null) return wasAway;
+    const wasSeen = looks.some((look) => Math.abs(Date.parse(fill.time) - look) < NEAR_MS);
+    return isExit(fill) || (wasAway && !wasSeen);
   };
   const last = newFills.findLastIndex(isMissed);
   const missed = newFills.slice(Math.max(newFills.findIndex(isMissed), 0), last + 1);

@@ -30,25 +30,31 @@ function hasWaited({ orders }: Evidence, { orderId }: Fill): boolean {
 /** Whether somebody could see at that time what happened. */
 const wasSeen = (evidence: Evidence, time: number) => couldRead(evidence, time, time + 1);
 
-/** What was traded while nobody could see it is named once the app has read the account again. */
+/**
+ * What was traded while nobody could see it is named once the app has read the account again. What a strategy
+ * trades right then changes nothing about that.
+ */
 function findUntold(evidence: Evidence, last: number, at: number, changes: PositionChange[]) {
   if (at - last < ABSENCE_MS) return [];
   return SYMBOLS.flatMap((symbol) => {
     const isOfAbsence = (one: Change) => one.symbol === symbol && one.time > last && one.time <= at;
-    const traded = evidence.fills.filter(isOfAbsence);
-    // A change since then takes the notice away.
     const isNear = ({ time }: Change) =>
       time < last + NEAR_MS ||
-      wasSeen(evidence, time) ||
-      [1, 2].some((minutes) => wasSeen(evidence, time + minutes * MINUTE_MS));
-    const all = [...traded, ...evidence.entered.filter(isOfAbsence)];
-    if (traded.length === 0 || all.some(isNear)) return [];
-    const [before, after] = [last, at].map((time) => countAt(evidence, symbol, time));
+      [0, 1, 2].some((minutes) => wasSeen(evidence, time + minutes * MINUTE_MS));
+    const isOfStrategy = (fill: Fill) => !isByHand(fill.orderRef) && !hasWaited(evidence, fill);
+    const fills = evidence.fills.filter(isOfAbsence);
+    const missed = fills.filter((fill) => !isNear(fill));
+    const isUnclear =
+      evidence.entered.some(isOfAbsence) ||
+      fills.some((fill) => isNear(fill) && !isOfStrategy(fill));
+    if (missed.length === 0 || isUnclear) return [];
+    const before = countAt(evidence, symbol, missed[0]!.time - 1);
+    const after = countAt(evidence, symbol, missed.at(-1)!.time);
     const isNamed = changes.some(
       (change) =>
         change.symbol === symbol &&
-        isSameCount(change.before, before!) &&
-        isSameCount(change.after, after!),
+        isSameCount(change.before, before) &&
+        isSameCount(change.after, after),
     );
     return isNamed || before === after
       ? []
@@ -84,6 +90,8 @@ function findFalse(evidence: Evidence, changes: PositionChange[]) {
       fill.time <= foundTime &&
       (hasWaited(evidence, fill) || isFromSite(fill.orderRef) || !wasSeen(evidence, fill.time));
     const isTrue =
+      // An account that was reset has forgotten them.
+      evidence.fills.every(({ time }) => time > foundTime) ||
       evidence.entered.some((one) => one.symbol === symbol) ||
       evidence.fills.some(
         (fill) => isNews(fill) && isSameCount(countAt(evidence, symbol, fill.time), after),
