@@ -80,7 +80,6 @@ test('a daily exit outlasts a day without the app, and waits until the close of 
   const entry = (await tickOn('2026-03-03', '11:00'))?.signals?.[0];
   expect(entry?.expiresAt).toBe('2026-03-03T21:00:00.000Z');
   fill(entry, 100);
-  day.executions[0]!.execTime = new Date().toISOString();
   addBarOn('2026-03-03', '09:30', 110);
   addBarOn('2026-03-04', '09:30', 105);
   const signalsAt = async (date: string, time: string) =>

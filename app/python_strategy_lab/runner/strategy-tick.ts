@@ -48,6 +48,16 @@ async function readBars(tick: TickContext, getBars: TickSources['getBars']): Pro
 }
 
 /**
+ * Returns the last bar that had closed when the position was opened, which may be long after the signal. What
+ * the user has bought is taken over as of now.
+ */
+function findEntryBar({ holding, barSeconds, request }: TickContext, bars: MarketBar[]): string {
+  const openedAt = toMilliseconds(holding.openedAt) ?? Date.now();
+  const closedUntil = findClosedUntil(openedAt, barSeconds, request.symbol);
+  return (bars.findLast(({ date }) => Date.parse(date) < closedUntil) ?? bars[0]!).date;
+}
+
+/**
  * Asks the strategy about the newest bar, and while it holds a position, also about each one before
  * that it hasn't decided on.
  */
@@ -55,10 +65,7 @@ function askStrategy(tick: TickContext, bars: MarketBar[], isForced: boolean) {
   const { id, params, deployment } = tick.strategy;
   const { symbol, barSize } = tick.request;
   const latest = bars.at(-1)!.date;
-  tick.beginLate(bars);
-  // A new position. What the user has bought is taken over as of now.
-  if (!tick.position.bars_counted_until)
-    tick.holdUntil((tick.position.entry_date && tick.state.lastBarDate) || latest, bars);
+  if (!tick.position.bars_counted_until) tick.holdUntil(findEntryBar(tick, bars), bars);
   return runLiveEval({
     strategyPath: strategyCodePath(id),
     symbol,
