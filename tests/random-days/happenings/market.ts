@@ -1,9 +1,13 @@
 import fc from 'fast-check';
 import { isRegularSession } from '../../../app/shared/trading-calendar';
 import { symbol } from '../day/symbols';
+import { closeOf } from '../day/times';
 import { TICK_MS } from '../market/market';
 import { percents } from '../variants';
 import { defineHappening, type Scene } from './happening';
+
+/** From the close to the figures. */
+const FIGURES_MS = 5 * 60_000;
 
 /** From the next trade on. */
 const nextOf = ({ clock }: Scene) => clock.now + 1;
@@ -30,6 +34,13 @@ export const marketHappenings = {
         { symbol: name, percent, at },
         { symbol: name, percent: back, at: at + TICK_MS },
       );
+    },
+  }),
+  "a company's figures come out after the close": defineHappening({
+    details: { symbol, percent: fc.constantFrom(-8, -8, -3, 8) },
+    run(scene, details) {
+      const at = Math.max(nextOf(scene), closeOf(scene.clock.now) + FIGURES_MS);
+      scene.market.moves.push({ ...details, at });
     },
   }),
   'trading halts': defineHappening({

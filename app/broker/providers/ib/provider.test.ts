@@ -52,6 +52,7 @@ test('an order names its account, and times out 5 s after the configured order t
 
 test.each([
   ['an entry of a client strategy is for its day', 'strategy:dip:AAPL:1', 95, 'DAY'],
+  ['an entry of a Python strategy is, too', 'PYSTRAT-sig_1', 95, 'DAY'],
   ['any other entry lasts with its exits', 'MANUAL-1', 95, undefined],
   ['a client strategy’s stop-loss lasts', 'strategy:dip:AAPL:1', null, undefined],
 ])('%s', async (_, orderRef, stopLossTriggerPrice, entryTif) => {

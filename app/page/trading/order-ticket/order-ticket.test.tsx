@@ -217,7 +217,7 @@ it('blocks the first order after a switch to another live broker, and names it',
 
   switchAccount('alpaca', 'live');
   await button('Route Buy Order').click();
-  await expect.element(page.getByRole('alert')).toHaveTextContent('the account is now Alpaca');
+  await expect.element(page.getByText('the account is now Alpaca')).toBeVisible();
   expect(sent).toEqual([]);
   await button('Route Buy Order').click();
   await expect.poll(() => sent).toHaveLength(1);

@@ -24,6 +24,8 @@ interface OrderToCheck {
   account: TradingAccount;
   /** It is a stop-loss for shares that another one protects already. */
   isSecondStop: boolean;
+  /** It may fill outside regular hours. */
+  outsideRth: boolean;
 }
 
 /**
@@ -69,13 +71,13 @@ export function listWarnings(
   order: OrderToCheck,
   now: number,
 ): string[] {
-  const { ticket, figures, account } = order;
+  const { ticket, figures, account, outsideRth } = order;
   const { edit, orderType, locksPrice } = ticket;
   const { symbol, openPositionQuantity, foreignListing, isPriceOld } = host;
   const held = wholePosition(openPositionQuantity ?? 0);
   const opened = figures.quantity - Math.abs(held);
   const isTurn = !edit && !figures.takesExits && opened > 0;
-  const terms = { symbol, orderType, lockCapturedPrice: locksPrice };
+  const terms = { symbol, orderType, lockCapturedPrice: locksPrice, outsideRth };
   // Without a quantity, there is no order to warn of.
   const isNewOrder = !edit && figures.quantity > 0;
   const isHeld = isNewOrder && account.kind !== null && waitsForOpen(terms, account.broker, now);

@@ -3,7 +3,7 @@ import { textOfReply, type ApiErrorReply } from '../../../shared/api';
 import type { BrokerActionResult, BrokerId } from '../../../shared/broker-records';
 import { brokerTraits } from '../../../shared/broker-traits';
 import { countShares, isStopOrder } from '../../../shared/exit-cover';
-import { findDayEnd, timeInForceOf } from '../../../shared/order-day-end';
+import { endOfDay, findDayEnd, timeInForceOf } from '../../../shared/order-day-end';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { apiHttp, tradingApi } from '../../foundation/api';
 import { markDirection, translateCodedText, useI18n } from '../../foundation/i18n';
@@ -104,10 +104,11 @@ export function useOrderTicket(host: OrderTicketProps) {
   const isStopLoss = ticket.orderType === 'stop' && closesOnly;
   const isSecondStop =
     isStopLoss && countShares(exits.filter(isStopOrder)) + figures.quantity > closable;
-  // In thin trade, a dip of some minutes would set off a stop-loss.
+  const isSignalEntry = signal !== null && !isExit;
+  // In thin trade, a dip of some minutes would set off a stop-loss. A strategy buys only while its own works.
   const outsideRth =
     (!account.broker || brokerTraits[account.broker].hasExtendedBrackets) &&
-    (isCryptoPair(symbol) || !isStopLoss);
+    (isCryptoPair(symbol) || !(isStopLoss || isSignalEntry));
   const tif = timeInForceOf({
     orderType: ticket.orderType,
     // While the app is closed, nothing ties a second stop-loss to the first one.
@@ -224,8 +225,15 @@ export function useOrderTicket(host: OrderTicketProps) {
     takesOrder: takesOrder(account.broker),
     outsideRth,
     /** When the order ends unless it has filled; null if it doesn't. */
-    dayEnd: findDayEnd(account.broker, { symbol, tif, outsideRth }, now.getTime()),
-    warnings: listWarnings(t, host, { ticket, figures, account, isSecondStop }, now.getTime()),
+    dayEnd: isSignalEntry
+      ? endOfDay({ symbol, outsideRth }, now.getTime())
+      : findDayEnd(account.broker, { symbol, tif, outsideRth }, now.getTime()),
+    warnings: listWarnings(
+      t,
+      host,
+      { ticket, figures, account, isSecondStop, outsideRth },
+      now.getTime(),
+    ),
     change,
     submitOrderTicket,
     cancelEditing,
