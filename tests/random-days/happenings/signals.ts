@@ -12,8 +12,10 @@ export const signalHappenings = {
       isDoubleClick: fc.boolean(),
       /** Some only look at its order, and the signal has to come again. */
       answer: fc.constantFrom('sends', 'sends', 'sends', 'sends', 'looks', 'looks', 'dismisses'),
+      /** By how much an entry is to be cheaper. */
+      limitPercent: fc.constantFrom(null, null, 0.1, 0.5, 6),
     },
-    async run({ computer, clock, window }, { seconds, isDoubleClick, answer }) {
+    async run({ computer, clock, window }, { seconds, isDoubleClick, answer, limitPercent }) {
       const { person } = computer;
       const until = clock.now + MAX_SIGNAL_WAIT_MS;
       while (window?.listSignals().length === 0 && clock.now < until) await person.look();
@@ -22,6 +24,11 @@ export const signalHappenings = {
       if (answer === 'dismisses') return window.dismissSignal(signal);
       window.approveSignal(signal);
       await person.look(seconds * 1000);
+      if (limitPercent && signal.kind === 'entry') {
+        const pricePercent = signal.side === 'buy' ? -limitPercent : limitPercent;
+        window.enter({ orderType: 'limit', pricePercent });
+        await person.look();
+      }
       if (answer === 'sends') await person.click(window, isDoubleClick);
     },
   }),

@@ -76,7 +76,6 @@ function isExitDue(
       own.some((one) => one.kind === 'entry' && orderRef === `PYSTRAT-${one.id}`),
     );
   if (!fill) return false;
-  const { barDate } = own.find((one) => fill.orderRef === `PYSTRAT-${one.id}`)!;
   const countBars = (from: number, to: number) =>
     market.barsOf(symbol, 60, { from, to }, clock.now).filter(({ date }) => isRegularSession(date))
       .length;
@@ -84,8 +83,6 @@ function isExitDue(
   return (
     // A strategy that was stopped meanwhile takes its shares over as of its next start.
     runs.some(({ from, until }) => from < fill.time && until > fill.time + LOOK_MS) &&
-    // Whoever sends an entry late counts its bars from the signal on.
-    countBars(Date.parse(barDate!), fill.time) + 1 < maxBarsHeld &&
     countBars(fill.time, clock.now) > maxBarsHeld + 2 &&
     isRegularSession(since) &&
     clock.countAwakeMs(since, clock.now) === 2 * LOOK_MS &&

@@ -442,6 +442,19 @@ it('names the exits beside which a closing order will wait, and which one stands
   await expect.element(page.getByText(refused)).toBeVisible();
 });
 
+it('sends a strategy’s entry for the day’s regular hours, in which its stop-loss works', async () => {
+  switchAccount('ib', 'paper');
+  root.render(<Host key="reopened" />);
+  await button('Hand over a signal').click();
+  await button('Limit').click();
+  await page.getByRole('switch', { name: 'Toggle stop loss' }).click();
+  await page.getByPlaceholder('e.g. 0.5%, 2.5%').fill('2');
+  await expect.element(page.getByText('Stop loss works')).toBeVisible();
+  await expect.element(page.getByText('you cancel it')).not.toBeInTheDocument();
+  await button('Route Buy Order').click();
+  await expect.poll(() => sent).toMatchObject([{ body: { tif: 'GTC', outsideRth: false } }]);
+});
+
 it('says until when an order lasts, and sends it so', async () => {
   switchAccount('ib', 'paper');
   root.render(<Host key="reopened" held={100} />);
