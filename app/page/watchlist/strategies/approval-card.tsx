@@ -7,7 +7,9 @@ import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
+import { findEntryEnd } from '../../../shared/order-day-end';
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
+import type { Instant } from '../../../shared/value-readers';
 import { formatInteger } from '../../foundation/format';
 import { BidiText, detectTextDirection, translateCodedText, useI18n } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
@@ -36,10 +38,27 @@ function describeExit(price?: number | null, percent?: number | null): string | 
 }
 
 /** Includes the date unless it is today's: the card of a failed order may be days old. */
-function describeTime(createdAt: string): string {
-  const date = etDateOf(createdAt);
-  const time = `${etTimeOf(createdAt)?.slice(0, 5)} ET`;
+function describeTime(instant: Instant): string {
+  const date = etDateOf(instant);
+  const time = `${etTimeOf(instant)?.slice(0, 5)} ET`;
   return date === etDateOf(Date.now()) ? time : `${date} ${time}`;
+}
+
+/** Returns until when an entry waits for its price, if it is sent now. */
+function describeEnd(
+  {
+    symbol,
+    intent,
+    orderType,
+    lockCapturedPrice,
+    outsideRth = false,
+    orderRef = null,
+  }: StrategyOrderIntent,
+  now: Date,
+): string | null {
+  if (intent === 'exit' || (orderType === 'market' && !lockCapturedPrice)) return null;
+  const end = findEntryEnd({ symbol, outsideRth, orderRef, orderTime: now.toISOString() });
+  return end === null ? null : describeTime(end);
 }
 
 /** Reads what the strategies on this symbol see. Undefined if none runs there. */
@@ -73,6 +92,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
   const isAccepted = status === 'live_submitted';
   const isWaiting = status === 'pending_manual' || isSending;
   const isForOther = isWaiting && activeAccount && !isSameAccount(activeAccount, account);
+  const end = isWaiting && describeEnd(payload, now);
   const willBeHeld = isWaiting && waitsForOpen(payload, account?.broker, now.getTime());
   const price = usePresent(symbol, (context) => context.price) ?? null;
   const isPriceOld = usePresent(symbol, isPriceCurrent) === false;
@@ -108,6 +128,11 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
           )}
           {profit && <span className="figure text-sm text-soft">TP {profit}</span>}
           {loss && <span className="figure text-sm text-soft">SL {loss}</span>}
+          {end && (
+            <span className="text-sm text-soft">
+              {t('tradingOrders.lastsUntil')} <span className="figure">{end}</span>
+            </span>
+          )}
           {isAccepted && <Badge tone="info">{t('strategyApprovals.sent')}</Badge>}
           {status === 'error' && (
             <Badge tone="warn">{t(`strategyApprovals.${outcome ?? 'unknown'}`)}</Badge>
