@@ -230,7 +230,7 @@ it('blocks an order once that was prepared while another account was active', as
   root.render(<Host />);
   await expect.element(page.getByText('Alpaca', { exact: true })).toBeVisible();
   await button('Route Buy Order').click();
-  await expect.element(page.getByRole('alert')).toHaveTextContent('the account is now Alpaca');
+  await expect.element(page.getByText('the account is now Alpaca')).toBeVisible();
   expect(sent).toEqual([]);
   await button('Route Buy Order').click();
   await expect.poll(() => sent).toMatchObject([{ body: { quantity: 7 } }]);
