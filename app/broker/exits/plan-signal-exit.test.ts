@@ -92,6 +92,14 @@ test.each<[string, Situation, string]>([
     '10 instead of TP SL',
   ],
   [
+    'of all its shares also ends the rest of its entry',
+    {
+      position: 60,
+      open: [order('entry', 'PYSTRAT-in', { action: 'BUY', filled: 10, remaining: 5 })],
+    },
+    '10 instead of entry',
+  ],
+  [
     'finds a bracket whose legs have the reference of their entry',
     { position: 7, own: 7, open: alpacaBracket },
     '7 instead of TP SL',

@@ -72,6 +72,24 @@ test.each([
   ]);
 });
 
+test('of two stop-losses of which one has filled, the farther one is missing', () => {
+  const before = followAccount(startAccount(account), read(12, 100, [farther, alone]), evening);
+  const reading = read(6, 100, []);
+  expect(listMissing(followAccount(before, reading, evening), reading, evening)).toMatchObject([
+    { earlierStops: [{ quantity: 6, stopPrice: 90 }] },
+  ]);
+});
+
+test('a refused stop-loss is missing for no more than its entry has bought so far', () => {
+  const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 2, remaining: 4 });
+  const refusal = { orderId: 'stop', entryId: 'entry', role: 'stop-loss', quantity: 6 } as const;
+  const refusedOrders = [{ ...refusal, symbol: 'ETH-USD', action: 'SELL', reason: null }] as never;
+  // The user holds the others without one.
+  const reading = { ...read(12, 100, [entry]), refusedOrders };
+  const { lost } = followAccount(startAccount(account), reading, evening);
+  expect(lost).toMatchObject([{ quantity: 2 }]);
+});
+
 test('a split changes the triggers of the stop-losses that are gone', () => {
   const order = { ...stop, parentId: null, tif: 'DAY', remaining: 100, totalQuantity: 100 };
   const before = followAccount(startAccount(account), read(200, 90, [order]), evening);

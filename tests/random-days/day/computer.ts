@@ -68,8 +68,8 @@ export class Computer {
   /** When a window was without live data, while it had its server. */
   readonly offline: { from: number; to: number }[] = [];
   readonly activeAccounts = new Timeline<AccountId>();
-  /** Whether the app runs, with a window of its own. */
-  private readonly presence = new Timeline<boolean>();
+  /** The windows while there is a server: whether each is the app's own, in which strategies run. */
+  private readonly presence = new Timeline<readonly boolean[]>();
 
   private readonly nextBits;
 
@@ -112,7 +112,8 @@ export class Computer {
 
   private notePresence(isBreak = false): void {
     if (isBreak) this.breaks.push(this.clock.now);
-    this.presence.change(this.server !== null && this.hasWindow(), this.clock.now);
+    const windows = this.server ? this.windows.map(({ isOwn }) => isOwn) : [];
+    this.presence.change(windows, this.clock.now);
   }
 
   readonly looks: Look[] = [];
@@ -125,7 +126,11 @@ export class Computer {
       orders: this.broker.listOrders().filter(({ isOpen }) => isOpen),
     });
 
-  wasOpen = (from: number, to: number) => this.presence.list(from, to).every(Boolean);
+  wasOpen = (from: number, to: number) =>
+    this.presence.list(from, to).every((windows) => windows.includes(true));
+
+  /** Whether any window was open, perhaps in another browser. */
+  wasShown = (time: number) => this.presence.list(time, time).every(({ length }) => length > 0);
 
   /** The user has everything ready, and opens the app. */
   async start(): Promise<void> {

@@ -1,5 +1,6 @@
 /** What a person does by hand: sensible, but quick, and not always aware of what strategies do. */
 import fc from 'fast-check';
+import type { BrokerOrder } from '../../../app/shared/broker-records';
 import { ORDER_TYPES } from '../../../app/shared/manual-orders';
 import { symbol } from '../day/symbols';
 import { followAdvice } from '../people/advice';
@@ -98,6 +99,26 @@ export const personHappenings = {
       const quantity = countHeld();
       if (stop && stop.totalQuantity < quantity) await person.edit(window, stop, { quantity });
       await send({ side, orderType: 'limit', pricePercent: percent });
+    },
+  }),
+  'person takes profit on a part, or on all again': defineHappening({
+    weight: 3,
+    details: {
+      place,
+      part: fc.constantFrom(0.3, 0.6, 1),
+      /** How long the app is closed then. */
+      secondsAway: fc.constantFrom(0, 0, 600, 3600),
+    },
+    async run({ computer, clock, window }, { part, secondsAway, ...details }) {
+      const isTarget = ({ role }: BrokerOrder) => role === 'take-profit';
+      const target = pick(window?.listOrders().filter(isTarget) ?? [], details.place);
+      const held = Math.abs(readHeld(window, target?.symbol ?? ''));
+      if (!window || !target || held === 0) return;
+      await computer.person.edit(window, target, { quantity: Math.ceil(held * part) });
+      if (secondsAway === 0) return;
+      await computer.person.look(SOON_MS);
+      computer.closeApp();
+      clock.after(secondsAway * 1000, () => void computer.openApp());
     },
   }),
   'person cancels an order': defineHappening({

@@ -187,21 +187,19 @@ function listSingleExits(evidence: Evidence, id: string): Duty[] {
         runsOf(evidence, id).filter(({ ask }) => ask?.action === 'close' && ask.order.quantity);
   return exits.flatMap(({ symbol, at: since, ask }): Duty[] => {
     if (!couldAct(evidence, id, symbol, since)) return [];
-    const soon = looks.find(({ at }) => at >= since + PERIOD_MS) ?? looks.at(-1)!;
-    const look = couldWork(evidence, since - PERIOD_MS, soon.at) ? soon : looks.at(-1)!;
-    if (plan.kind === 'flat' && !isOver(evidence, since, look.at)) return [];
     // What it enters later is another position.
     const entry = evidence.sent.find(
       (one) =>
         one.isEntry && one.strategyId === id && one.symbol === symbol && one.sent.placedAt > since,
     );
+    const enteredAt = entry?.sent.placedAt ?? Infinity;
+    const last = looks.findLast(({ at }) => at > since && at < enteredAt) ?? looks.at(-1)!;
+    const soon = looks.find(({ at }) => at >= since + PERIOD_MS) ?? last;
+    const look = couldWork(evidence, since - PERIOD_MS, soon.at) ? soon : last;
+    if (plan.kind === 'flat' && !isOver(evidence, since, look.at)) return [];
     const close = closeOf(since);
     const isByClose = since < close && couldWork(evidence, since, close);
-    const until = Math.min(
-      (entry?.sent.placedAt ?? Infinity) - 1,
-      look.at,
-      isByClose ? close : Infinity,
-    );
+    const until = Math.min(enteredAt - 1, look.at, isByClose ? close : Infinity);
     const [before, after] = [since, until].map((at) =>
       countOwn(evidence, { strategyId: id, symbol, at }),
     );

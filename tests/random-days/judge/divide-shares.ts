@@ -80,11 +80,14 @@ export function divideShares(
     owners.set(opener, { quantity: total, averagePrice });
   }
 
-  const opens = (event: Fill | EnteredPosition) => 'orderId' in event && hasExits(event);
+  const rankOf = (event: Fill | EnteredPosition) => {
+    if (!('orderId' in event)) return 1;
+    return hasExits(event) ? 0 : isLeg(event.orderId) ? 2 : 1;
+  };
   const events = mergeByTime(broker.listFills(), broker.changes.list)
     .filter((event) => event.symbol === symbol && event.time <= until)
-    // Of several at the open, those come first that others may close.
-    .sort((one, next) => one.time - next.time || Number(opens(next)) - Number(opens(one)));
+    // Of several at one price, those come first that others may close, and last the exits that close the rest.
+    .sort((one, next) => one.time - next.time || rankOf(one) - rankOf(next));
   for (const event of events) {
     if ('side' in event) {
       trade(event);
