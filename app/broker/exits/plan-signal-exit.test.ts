@@ -110,6 +110,11 @@ test.each<[string, Situation, string]>([
     'ALREADY_EXITING',
   ],
   ['sells what an earlier exit leaves', { position: 10, open: [earlierExit(4)], wanted: 6 }, '6'],
+  [
+    'sells nothing twice while the fills of an earlier one are still to come',
+    { position: 6, own: 6, booked: 10, open: [earlierExit(6)], wanted: 4 },
+    'ALREADY_EXITING',
+  ],
   ['leaves what another exit is selling', { position: 10, open: [marketExit] }, '6'],
   [
     'of a part reduces the bracket',
