@@ -129,8 +129,9 @@ export class Computer {
   wasOpen = (from: number, to: number) =>
     this.presence.list(from, to).every((windows) => windows.includes(true));
 
-  /** Whether any window was open, perhaps in another browser. */
-  wasShown = (time: number) => this.presence.list(time, time).every(({ length }) => length > 0);
+  /** Whether any window was open for a while, perhaps in another browser. */
+  wasShown = (from: number, to: number) =>
+    this.presence.list(from, to).some(({ length }) => length > 0);
 
   /** The user has everything ready, and opens the app. */
   async start(): Promise<void> {

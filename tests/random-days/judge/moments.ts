@@ -84,15 +84,20 @@ export function listHeld(evidence: Evidence, symbol: string, time: number): numb
   return [since, ...changes].map((at) => findHolding(symbol, at, evidence)?.quantity ?? 0);
 }
 
-/** Whether the computer was awake all the time, and could reach the account. */
-export const couldReach = ({ computer, clock, plan }: Evidence, from: number, to: number) =>
-  clock.countAwakeMs(from, to) === to - from &&
-  computer.activeAccounts.list(from, to).every((account) => account === plan.account) &&
-  (computer.broker.outages ?? []).every((outage) => outage.to <= from || outage.from >= to);
+/** Whether the broker answered all the time. */
+export const couldReach = ({ computer: { broker } }: Evidence, from: number, to: number) =>
+  (broker.outages ?? []).every((outage) => outage.to <= from || outage.from >= to);
 
 /** Whether the app ran all the time, and could read the account. */
-export const couldRead = (evidence: Evidence, from: number, to: number) =>
-  evidence.computer.wasOpen(from, to) && couldReach(evidence, from, to);
+export function couldRead(evidence: Evidence, from: number, to: number): boolean {
+  const { computer, clock, plan } = evidence;
+  return (
+    computer.wasOpen(from, to) &&
+    clock.countAwakeMs(from, to) === to - from &&
+    computer.activeAccounts.list(from, to).every((account) => account === plan.account) &&
+    couldReach(evidence, from, to)
+  );
+}
 
 /** Whether strategies and the simulation had all that they need. Other brokers may hold them up. */
 export const couldWork = (evidence: Evidence, from: number, to: number): boolean =>
