@@ -16,7 +16,7 @@ const days = [
 const labDays = [
   ['simulation', 12],
   ['lab', 3],
-  ['nights', 25],
+  ['nights', 29],
 ] as const;
 
 test.each([...days, ...(process.platform === 'win32' ? [] : labDays)])(
