@@ -104,6 +104,7 @@ export function isTold(
   );
   const runs = look.windows.flatMap((window) => window.runs);
   return (
+    look.windows.some(({ awaitingConsent }) => awaitingConsent.includes(id)) ||
     runs.some(
       ({ strategy, waitsFor, passedTimes, report }) =>
         strategy.id === id &&

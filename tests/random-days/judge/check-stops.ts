@@ -70,22 +70,21 @@ function listTaken(evidence: Evidence): string[] {
         changes.some((one) => one.symbol === symbol && one.at > since && one.at <= look.at) ||
         own.some(({ time }) => time <= last.at);
       if (isBusy) return [];
-      return (['buy', 'sell'] as const).flatMap((side) => {
-        const countStops = ({ orders: open }: Look) =>
-          open
-            .filter((one) => one.symbol === symbol && one.side === side && one.stopPrice !== null)
-            .filter((one) => !one.endsWithDay && !last.orders.some(({ id }) => id === one.entryId))
-            .reduce((sum, { quantity, filled }) => sum + quantity - filled, 0);
-        const closed = own
-          .filter((fill) => fill.side === side && fill.time <= look.at)
-          .reduce((sum, { quantity }) => sum + quantity, 0);
-        // Several may have been there for the same shares.
-        const held = Math.abs(findHolding(symbol, look.at, evidence)?.quantity ?? 0);
-        const taken = Math.min(countStops(last) - closed, held) - countStops(look);
-        return closed > 0 && taken >= 1
-          ? [`The sale of ${closed} ${symbol} has taken the stop-loss from ${taken} others.`]
-          : [];
-      });
+      const held = findHolding(symbol, look.at, evidence)?.quantity ?? 0;
+      const side = held > 0 ? 'sell' : 'buy';
+      const countStops = ({ orders: open }: Look) =>
+        open
+          .filter((one) => one.symbol === symbol && one.side === side && one.stopPrice !== null)
+          .filter((one) => !one.endsWithDay && !last.orders.some(({ id }) => id === one.entryId))
+          .reduce((sum, { quantity, filled }) => sum + quantity - filled, 0);
+      const closed = own
+        .filter((fill) => fill.side === side && fill.time <= look.at)
+        .reduce((sum, { quantity }) => sum + quantity, 0);
+      // Several may have been there for the same shares.
+      const taken = Math.min(countStops(last) - closed, Math.abs(held)) - countStops(look);
+      return closed > 0 && taken >= 1
+        ? [`The sale of ${closed} ${symbol} has taken the stop-loss from ${taken} others.`]
+        : [];
     });
   });
 }

@@ -1,4 +1,5 @@
 /** The parts of a browser that the page's code touches while it draws nothing. */
+import { setMaxListeners } from 'node:events';
 import type { ClockGlobals } from '../world/clock';
 import type { DayFetch } from '../world/fetch';
 
@@ -121,6 +122,8 @@ export function createBrowserWindow(parts: BrowserParts): EventTarget & Record<s
   const { time, browser, ...others } = parts;
   const { isOwn, storage, locks } = browser;
   const window = new EventTarget() as EventTarget & Record<string, unknown>;
+  // Node warns from the eleventh listener on.
+  setMaxListeners(0, window);
   return Object.assign(window, time, others, {
     window,
     self: window,

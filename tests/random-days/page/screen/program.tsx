@@ -9,17 +9,25 @@ import {
   describeAccount,
   describePositions,
 } from '../../../../app/page/watchlist/copilot-context/describe-account';
-import { createDesk, DeskContext } from '../../../../app/page/watchlist/desk/desk';
+import { createDesk, DeskContext, type Desk } from '../../../../app/page/watchlist/desk/desk';
 import { DeskWork } from '../../../../app/page/watchlist/desk/desk-work';
 import { showScreen } from '../../../../app/page/watchlist/desk/show-screen';
+import { useAwaitingConsent } from '../../../../app/page/watchlist/strategies/real-money';
 import { createHands, Ticket } from './hands';
 import type { Screen, ScreenOptions } from './types';
+
+/** Tells which strategies wait until the user lets them use real money. */
+function Consent({ desk, onRender }: { desk: Desk; onRender: (ids: string[]) => void }) {
+  onRender(useAwaitingConsent(desk).map(({ id }) => id));
+  return null;
+}
 
 export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
   const desk = createDesk();
   const isHome = () => desk.connection.get().isShown;
   const readOrders = () => desk.strategies.get().orders;
   let ticket: Parameters<Parameters<typeof Ticket>[0]['onRender']>[0];
+  let awaitingConsent: string[] = [];
   const root = createRoot(document.createElement('main'));
   let leave = showScreen(desk);
   let isUiDataSaverActive = !isWatched;
@@ -29,6 +37,7 @@ export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
         <IdleDataSaverContext value={{ ...defaultIdleState, isUiDataSaverActive }}>
           <DeskContext value={desk}>
             <DeskWork desk={desk} />
+            <Consent desk={desk} onRender={(ids) => (awaitingConsent = ids)} />
             {isHome() && (
               <Ticket desk={desk} {...listeners} onRender={(latest) => (ticket = latest)} />
             )}
@@ -64,7 +73,8 @@ export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
     readStrategies() {
       const { runs, orders } = desk.strategies.get();
       const { records = [], pendingManualRecords = [], failedRecords = [] } = orders ?? {};
-      return { runs, records, approvals: pendingManualRecords, failures: failedRecords };
+      const cards = { approvals: pendingManualRecords, failures: failedRecords };
+      return { runs, records, ...cards, awaitingConsent };
     },
     approve: (id) => void readOrders()?.approveRecord(id),
     reject: (id) => readOrders()?.rejectRecord(id),

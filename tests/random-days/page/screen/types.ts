@@ -96,6 +96,8 @@ export interface ShownStrategies {
   approvals: readonly StrategyExecutionRecord[];
   /** Those whose card says that they have failed. */
   failures: readonly StrategyExecutionRecord[];
+  /** The ids of those that ask whether they may use real money. */
+  awaitingConsent: readonly string[];
 }
 
 /** What a user sees and can do in one window. */
