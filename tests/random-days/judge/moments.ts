@@ -13,6 +13,9 @@ import { NEWS_MS } from './references';
 const MAX_AWAKE_AGE_MS = 60_000;
 export const MAX_AGE_MS = 240_000;
 
+/** What happens so soon after a window was there isn't missed. */
+const SIGHT_MS = 60_000;
+
 /**
  * Returns the prices since a time that a window may have had, latest first: while it slept or was offline, its
  * feed was down or nobody traded, it kept older ones.
@@ -85,7 +88,7 @@ export function listHeld(evidence: Evidence, symbol: string, time: number): numb
 }
 
 /** Whether the broker answered all the time. */
-export const couldReach = ({ computer: { broker } }: Evidence, from: number, to: number) =>
+const couldReach = ({ computer: { broker } }: Evidence, from: number, to: number) =>
   (broker.outages ?? []).every((outage) => outage.to <= from || outage.from >= to);
 
 /** Whether the app ran all the time, and could read the account. */
@@ -98,6 +101,12 @@ export function couldRead(evidence: Evidence, from: number, to: number): boolean
     couldReach(evidence, from, to)
   );
 }
+
+/** Whether a window, perhaps in another browser, showed the account right before. */
+export const wasSeen = (evidence: Evidence, time: number) =>
+  evidence.computer.wasShown(time - SIGHT_MS, time) &&
+  evidence.clock.countAwakeMs(time - SIGHT_MS, time) > 0 &&
+  couldReach(evidence, time, time + 1);
 
 /** Whether strategies and the simulation had all that they need. Other brokers may hold them up. */
 export const couldWork = (evidence: Evidence, from: number, to: number): boolean =>
