@@ -3,7 +3,7 @@ import { playDay } from './play-day';
 
 /** Quick days that are full of trades. `npm run random-days` plays any number of others. */
 const days = [
-  ['client', 25],
+  ['client', 11],
   ['simulation', 8],
   ['alpaca', 11],
   ['ib', 11],

@@ -8,8 +8,11 @@ import { defineHappening, pick, place } from './happening';
 
 const transfer = {
   symbol,
-  /** From another broker, or less than one from a dividend that is reinvested. */
-  shares: fc.constantFrom(0.3, 0.5, 30, 50.5),
+  /**
+   * From another broker, or less than one from a dividend that is reinvested. Beside the 5 of a strategy, 30
+   * without a cost would look like a split.
+   */
+  shares: fc.constantFrom(0.3, 0.5, 31, 50.5),
   /** 0 if the other broker hasn't told their cost. */
   price: fc.oneof(fc.constant(0), fc.integer({ min: 50, max: 200 })),
 };

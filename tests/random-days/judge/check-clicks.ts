@@ -4,7 +4,7 @@ import type { Click } from '../people/person';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
 import { goBack, hasJustChanged } from './moments';
-import { areAt, describePrices, isAt, roomOf, type Prices } from './prices';
+import { areAt, describePrices, isAt, movesStop, roomOf, type Prices } from './prices';
 import { findClick, groupOrders, isByHand, isChange, isFromSite, NEWS_MS } from './references';
 
 /** How long the server may try to reach the broker, which may take 5 seconds for each of many replies. */
@@ -64,7 +64,8 @@ export const checkClicks: Check = (evidence) => {
     const isUsed = [...used].some(
       (one) => one === click || one.orderRef === (click.orderRef ?? ''),
     );
-    if (isUsed || !isFor(click, evidence)) continue;
+    const hasMoved = orders.some((order) => movesStop(click, order));
+    if (isUsed || hasMoved || !isFor(click, evidence)) continue;
     const { side, quantity, symbol, at } = click;
     const what = `A click to ${side} ${quantity} ${symbol}`;
     const answer = person.warnings.find(

@@ -1,6 +1,7 @@
 /** Where an order and the exits of its bracket belong. */
 import type { PlacedOrder } from '../brokers/broker';
 import type { Computer } from '../day/computer';
+import type { Click } from '../people/person';
 
 /** Prices are in cents, and computed from prices in cents. */
 const TOLERANCE = 0.015;
@@ -21,11 +22,19 @@ export const isNear = (price: number | null, expected: number | null) =>
   price === expected ||
   (price !== null && expected !== null && Math.abs(price - expected) < TOLERANCE);
 
-/** Whether the person has moved an order to its price, or a strategy the stop-loss of its shares. */
+/** Whether a signal's exit, sent as a stop order, has moved the stop-loss that the shares have. */
+export const movesStop = (click: Click, { symbol, stopPrice }: PlacedOrder) =>
+  click.isSignalExit &&
+  click.orderType === 'stop' &&
+  click.symbol === symbol &&
+  isNear(stopPrice, click.price);
+
+/** Whether the person has moved an order to its price, or a strategy or its signal the stop-loss of its shares. */
 export function isMoved(order: PlacedOrder, { person, runs }: Computer): boolean {
   const { id, symbol, stopPrice } = order;
   return (
     person.edits.some(({ orderId, price }) => orderId === id && isNear(ownPriceOf(order), price)) ||
+    person.clicks.some((click) => movesStop(click, order)) ||
     runs.some(
       ({ ask, ...run }) =>
         ask?.action === 'protect' &&
