@@ -2,7 +2,7 @@ import type { PositionChange } from '../../../app/shared/broker-records';
 import { SYMBOLS } from '../day/symbols';
 import type { Check, Evidence } from '.';
 import { findHolding, type EnteredPosition, type Fill } from './ledger';
-import { couldRead } from './moments';
+import { couldRead, wasSeen } from './moments';
 import { isByHand, isFromSite } from './references';
 
 /** Shorter ones are no news. */
@@ -26,9 +26,6 @@ function hasWaited({ orders }: Evidence, { orderId }: Fill): boolean {
     order && order.stopPrice !== null && orders.every((one) => one.entryId !== orderId);
   return isStop || (order?.entryId ?? null) !== null;
 }
-
-/** Whether somebody could see at that time what happened. */
-const wasSeen = (evidence: Evidence, time: number) => couldRead(evidence, time, time + 1);
 
 /**
  * What was traded while nobody could see it is named once the app has read the account again. What a strategy
@@ -94,7 +91,11 @@ function findFalse(evidence: Evidence, changes: PositionChange[]) {
       evidence.fills.every(({ time }) => time > foundTime) ||
       evidence.entered.some((one) => one.symbol === symbol) ||
       evidence.fills.some(
-        (fill) => isNews(fill) && isSameCount(countAt(evidence, symbol, fill.time), after),
+        (fill) =>
+          isNews(fill) &&
+          (isSameCount(countAt(evidence, symbol, fill.time), after) ||
+            // A strategy may have traded at the same moment.
+            isSameCount(countAt(evidence, symbol, fill.time - 1), before)),
       );
     return isTrue ? [] : [`The screen names ${symbol} ${before} → ${after}, just traded here.`];
   });

@@ -14,7 +14,7 @@ const MAX_AWAKE_AGE_MS = 60_000;
 export const MAX_AGE_MS = 240_000;
 
 /** What happens so soon after a window was there isn't missed. */
-const SIGHT_MS = 60_000;
+const SIGHT_MS = 10_000;
 
 /**
  * Returns the prices since a time that a window may have had, latest first: while it slept or was offline, its
