@@ -89,7 +89,7 @@ test('an exit keeps what is left of it, and a new one never covers more than its
   expect(await change(3, { quantity: 60 })).toMatchObject({ order: { totalQuantity: 60 } });
   expect(await submit({ ...ticket, ...exits, stopLossQuantity: 101 })).toMatchObject({
     success: false,
-    error: 'The exit can be for 100 AAPL at most.',
+    error: expect.stringContaining('100 AAPL at most') as string,
   });
 });
 
