@@ -85,21 +85,26 @@ it('takes the user’s choices to the next symbol, but not what one order needs'
 
 it('fills an emptied price once its field has lost focus, with an edited order’s own price', () => {
   let ticket = follow(undefined, { lastPrice: null });
-  expect(priceTextOf(ticket)).toBe('');
+  expect(priceTextOf(ticket, null)).toBe('');
   ticket = follow(ticket, { lastPrice: 0.45678 });
-  expect(priceTextOf(ticket)).toBe('0.4568');
+  expect(priceTextOf(ticket, 100)).toBe('0.4568');
   expect(follow(ticket)).toBe(ticket);
 
   const empty = (full: Ticket) => follow(enterFields(full, enterPrice(full, '')));
-  expect(priceTextOf(empty(ticket))).toBe('');
-  const blur = (left: Ticket) => priceTextOf(follow(enterFields(left, leavePriceField(left))));
+  expect(priceTextOf(empty(ticket), 100)).toBe('');
+  const blur = (left: Ticket) => priceTextOf(follow(enterFields(left, leavePriceField(left))), 100);
   expect(blur(empty(ticket))).toBe('100.00');
   // The market price would make a resting order fill at once.
   expect(blur(empty(follow(undefined, { orderToEdit: edit })))).toBe('95.50');
 
+  // Yesterday's price only stands there until the first one of today.
+  const morning = follow(undefined, { lastPrice: 90, isPriceOld: true });
+  expect(priceTextOf(morning, 90)).toBe('90.00');
+  expect(priceTextOf(follow(morning, { lastPrice: 80 }), 80)).toBe('80.00');
+
   const market = follow(enterFields(ticket, { orderType: 'market' }));
   const limit = follow(enterFields(market, { orderType: 'limit' }), { lastPrice: 101 });
-  expect(priceTextOf(limit)).toBe('101.00');
+  expect(priceTextOf(limit, 100)).toBe('101.00');
 });
 
 it('loads an order to edit once its symbol is shown', () => {
@@ -131,7 +136,7 @@ it('returns an unsent order as it was left, at the current price', () => {
   expect(back).toMatchObject({ quantity: '7', stopLoss: on('2'), marketPrice: '90.00' });
   expect(follow(typed, later)).toMatchObject({ quantity: '7', marketPrice: '90.00' });
   const priced = enterFields(typed, enterPrice(typed, '95'));
-  expect(priceTextOf(follow(leave(priced), later))).toBe('95');
+  expect(priceTextOf(follow(leave(priced), later), 90)).toBe('95');
 
   const prefilled = follow(undefined, { orderPrefill: signal });
   const returned = follow(leave(prefilled), { openPositionQuantity: 5 });

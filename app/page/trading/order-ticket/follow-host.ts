@@ -15,8 +15,7 @@ import type { Tickets } from './tickets';
 
 /** Whether what an unsent order was prepared for has changed while it was out of sight. */
 function isOutdated(ticket: Ticket, host: TicketHost, held: number): boolean {
-  const { stage, edit, day } = ticket;
-  if (stage === 'unsure') return true;
+  const { edit, day } = ticket;
   if (edit) return !host.openOrders.some(({ orderId }) => orderId === edit.orderId);
   const signal = signalOf(ticket);
   // A strategy decides about an entry for one day.
@@ -87,7 +86,7 @@ export function followHost({ bySymbol, choices, account }: Tickets, host: Ticket
   if (isFor(symbol, orderPrefill) && next.prefill !== orderPrefill)
     next = applyOrderPrefill(next, orderPrefill, symbol);
   if (next.stage === 'prepared' && !next.account && account) next = { ...next, account };
-  return next.marketPrice === '' && lastPrice !== null
+  return next.marketPrice === '' && lastPrice !== null && !host.isPriceOld
     ? { ...next, marketPrice: writeOrderPrice(lastPrice) }
     : next;
 }

@@ -3,6 +3,7 @@ import type { ManualOrderRequest } from '../../../shared/manual-orders';
 import { isStopLossPassed } from '../../../shared/passed-stops';
 import { limitBeyond } from '../../../shared/price-decimals';
 import { isCryptoPair } from '../../../shared/symbols';
+import { writeOrderPrice } from '../order-prices';
 import {
   closingSideOf,
   isPositive,
@@ -23,8 +24,15 @@ export function orderTicketPresets(symbol: string, price: number | null): number
 }
 
 /** The text in the price field. */
-export const priceTextOf = ({ orderType, prices, marketPrice }: Ticket): string =>
-  orderType === 'market' ? '' : (prices[orderType] ?? marketPrice);
+export function priceTextOf(
+  { orderType, prices, marketPrice }: Ticket,
+  lastPrice: number | null,
+): string {
+  if (orderType === 'market') return '';
+  return (
+    prices[orderType] ?? (marketPrice || (lastPrice === null ? '' : writeOrderPrice(lastPrice)))
+  );
+}
 
 /** An edited order may have a part of a share, which stays as long as nobody changes it. */
 const quantityOf = ({ edit, quantity }: Ticket): number =>
@@ -50,7 +58,7 @@ export function computeFigures(
 ) {
   const { orderType, side, prices, edit } = ticket;
   const quantity = quantityOf(ticket);
-  const typed = priceTextOf(ticket);
+  const typed = priceTextOf(ticket, lastPrice);
   const price = orderType === 'market' ? lastPrice : typed === '' ? null : Number(typed);
 
   // An edited order keeps the exits that it has.
@@ -68,7 +76,7 @@ export function computeFigures(
   };
   const takeProfit = place(ticket.takeProfit, 1);
   const stopLoss = place(ticket.stopLoss, -1);
-  const isStopLoss = orderType === 'stop' && !edit && !takesExits;
+  const isStopLoss = orderType === 'stop' && closesShares(ticket, openPositionQuantity ?? 0);
   return {
     /** 0 when there is none. */
     quantity,
@@ -85,7 +93,7 @@ export function computeFigures(
     /** The limit of the stop-loss that the order has or, where it closes a position, is itself. */
     stopLossLimit: stopLoss
       ? limitBeyond(stopLoss.price, side === 'buy' ? 'sell' : 'buy')
-      : isStopLoss && isPositive(price)
+      : isStopLoss && !edit && isPositive(price)
         ? limitBeyond(price, side)
         : null,
     /**

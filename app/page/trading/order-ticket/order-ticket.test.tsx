@@ -73,6 +73,7 @@ function Host({
   openOrders = noOrders,
   foreignListing = undefined as Instrument | undefined,
   isPriceOld = false,
+  isLoading = false,
   today = '2026-12-30',
 }) {
   const [orderToEdit, setOrderToEdit] = useState<OrderEditRequest | null>(null);
@@ -81,6 +82,9 @@ function Host({
   return (
     <I18nProvider>
       <button onClick={() => setOrderToEdit(edit)}>Hand over an order</button>
+      <button onClick={() => setOrderToEdit({ ...edit, orderType: 'stop' })}>
+        Hand over a stop
+      </button>
       <button onClick={() => setOrderPrefill(signal)}>Hand over a signal</button>
       {isOpen && (
         <TradingOrdersPanel
@@ -91,7 +95,7 @@ function Host({
           isPriceOld={isPriceOld}
           change={1}
           changePercent={1}
-          shownAccount={host.shownAccount}
+          shownAccount={isLoading ? undefined : host.shownAccount}
           openPositionQuantity={held || null}
           openOrders={openOrders}
           foreignListing={foreignListing}
@@ -353,6 +357,17 @@ it('closes a position with an order that can’t open one, and reverses it with 
   await expect.element(page.getByText('takes two orders for this: first one of 10')).toBeVisible();
 });
 
+it('still only closes shares while the account loads again, without exits', async () => {
+  await page.getByRole('switch', { name: 'Toggle stop loss' }).click();
+  await page.getByPlaceholder('e.g. 0.5%, 2.5%').fill('2');
+  root.render(<Host symbol="MSFT" held={10} />);
+  await expect.element(page.getByLabelText('Quantity')).toHaveValue(10);
+  root.render(<Host symbol="MSFT" isLoading />);
+  await button('Route Sell Order').click();
+  const order = { side: 'sell', quantity: 10, closesOnly: true, enableStopLoss: false };
+  await expect.poll(() => sent).toMatchObject([{ body: order }]);
+});
+
 it.each([
   ['is open', { openOrders: [{ role: 'parent', orderRef: 'PYSTRAT-abc', status: 'Submitted' }] }],
   ['was cancelled after a partial fill', { executions: [{ orderRef: 'PYSTRAT-abc' }] }],
@@ -488,6 +503,12 @@ it('warns of a stop-loss whose trigger the market has passed', async () => {
   await page.getByLabelText('Stop Trigger').fill('99');
   await expect.element(warning).not.toBeInTheDocument();
   await page.getByLabelText('Stop Trigger').fill('101');
+  await expect.element(warning).toBeVisible();
+
+  // The change of a stop-loss may have waited while the price fell.
+  flushSync(() => root.render(null));
+  root.render(<Host held={40} />);
+  await button('Hand over a stop').click();
   await expect.element(warning).toBeVisible();
 });
 

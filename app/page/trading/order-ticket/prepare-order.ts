@@ -99,6 +99,7 @@ export function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill, symbol:
       typeof price === 'number' && Number.isFinite(price)
         ? { ...noPrices, [orderType]: writeOrderPrice(price) }
         : noPrices,
+    marketPrice: '',
     locksPrice: orderType !== 'market' && ticket.locksPrice,
     takeProfit: toExit(prefill.takeProfitPercent),
     stopLoss: toExit(prefill.stopLossPercent),

@@ -9,6 +9,7 @@ it.each<[string, Partial<Ticket>, string]>([
   ['keeps a prepared order', {}, '7'],
   ['keeps one that certainly wasn’t sent', { message: { ...refused, isNotSent: true } }, '7'],
   ['clears one whose reply it has cut off', { stage: 'sent', isSending: true }, ''],
+  ['does so for a symbol that isn’t shown', { stage: 'sent', isSending: true, isLeft: true }, ''],
   ['clears one that may have reached the broker', { message: refused }, ''],
 ])('a reload of the page %s', (_name, fields, quantity) => {
   const ticket = open({ quantity: '7', stage: 'prepared', ...fields });
@@ -18,7 +19,13 @@ it.each<[string, Partial<Ticket>, string]>([
   expect(back.message?.tone).toBe(quantity ? undefined : 'warning');
 });
 
+it('shows no order to the next user who signs in', () => {
+  openTickets('ann').set({ bySymbol: { AAPL: open({ stage: 'prepared' }) } });
+  expect(openTickets('bob').get().bySymbol).toEqual({});
+  expect(openTickets('ann').get().bySymbol).toHaveProperty('AAPL');
+});
+
 it('begins anew with malformed records', () => {
-  sessionStorage.setItem('order_tickets_1', '{"bySymbol":{"AAPL":null}}');
+  sessionStorage.setItem('order_tickets_1_', '{"bySymbol":{"AAPL":null}}');
   expect(openTickets().get().bySymbol).toEqual({});
 });

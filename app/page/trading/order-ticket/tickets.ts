@@ -1,6 +1,8 @@
 /** The tickets of all symbols. They outlast their panel, and a reload of the page. */
 import { createStore, readStoredText, writeStoredText, type Store } from '../../foundation/store';
+import { clearOrder } from './prepare-order';
 import type { Ticket, TicketChoices } from './ticket';
+import { outdated } from './ticket-messages';
 import type { TradingAccount } from './use-trading-account';
 
 export interface Tickets {
@@ -22,20 +24,16 @@ export const noTickets: Tickets = {
 /** Ends with another number once the records have another form. */
 const KEY = 'order_tickets_1';
 
-function restore({ message, isSending, ...ticket }: Ticket): Ticket {
+function restore({ message, isSending, ...stored }: Ticket): Ticket {
+  // It may have reached the broker, and the reload has cut off the reply.
   const isUnsure = isSending || (message?.tone === 'error' && !message.isNotSent);
-  return {
-    ...ticket,
-    ...(isUnsure && { stage: 'unsure' }),
-    isSending: false,
-    message: null,
-    isLeft: true,
-  };
+  const ticket = { ...stored, message: null, isSending: false, isLeft: !isUnsure };
+  return isUnsure ? clearOrder(ticket, outdated) : ticket;
 }
 
-function readTickets(): Tickets {
+function readTickets(key: string): Tickets {
   try {
-    const stored = JSON.parse(readStoredText(KEY, 'session') ?? '{}') as Partial<Tickets>;
+    const stored = JSON.parse(readStoredText(key, 'session') ?? '{}') as Partial<Tickets>;
     const tickets = Object.entries(stored.bySymbol ?? {});
     const bySymbol = Object.fromEntries(tickets.map(([symbol, one]) => [symbol, restore(one)]));
     return { ...noTickets, ...stored, bySymbol };
@@ -52,19 +50,10 @@ export const changeTicket =
     return ticket ? { bySymbol: { ...bySymbol, [symbol]: change(ticket) } } : {};
   };
 
-/** An outage of the broker is over: what it has stopped can be sent now. */
-export const dropUnsent = ({ bySymbol }: Tickets): Partial<Tickets> => ({
-  bySymbol: Object.fromEntries(
-    Object.entries(bySymbol).map(([symbol, ticket]) => [
-      symbol,
-      ticket.message?.isNotSent ? { ...ticket, message: null } : ticket,
-    ]),
-  ),
-});
-
-/** Keeps them for the visit, also over a reload of the page. */
-export function openTickets(): Store<Tickets> {
-  const tickets = createStore(readTickets());
-  tickets.subscribe(() => writeStoredText(KEY, JSON.stringify(tickets.get()), 'session'));
+/** Keeps a user's tickets for the visit, also over a reload of the page. */
+export function openTickets(userId = ''): Store<Tickets> {
+  const key = `${KEY}_${userId}`;
+  const tickets = createStore(readTickets(key));
+  tickets.subscribe(() => writeStoredText(key, JSON.stringify(tickets.get()), 'session'));
   return tickets;
 }

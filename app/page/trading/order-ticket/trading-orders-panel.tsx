@@ -156,7 +156,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
               error={figures.isPriceWrong && t('tradingOrders.pricePositive')}
               min={0}
               step={tickOf(figures.price ?? 1)}
-              value={priceTextOf(ticket)}
+              value={priceTextOf(ticket, props.lastPrice)}
               onChange={(price) => change(enterPrice(ticket, price))}
               onBlur={() => change(leavePriceField(ticket))}
             />

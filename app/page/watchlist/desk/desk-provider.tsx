@@ -5,8 +5,8 @@ import { StockAnalysisDialog } from '../panels/stock-analysis-dialog';
 import { createDesk, DeskContext } from './desk';
 import { DeskWork } from './desk-work';
 
-function UserDesk({ children }: { children: ReactNode }) {
-  const [desk] = useState(createDesk);
+function UserDesk({ userId, children }: { userId?: string | undefined; children: ReactNode }) {
+  const [desk] = useState(() => createDesk(userId));
   return (
     <DeskContext value={desk}>
       <DeskWork desk={desk} />
@@ -23,5 +23,9 @@ function UserDesk({ children }: { children: ReactNode }) {
  */
 export function DeskProvider({ children }: { children: ReactNode }) {
   const { user } = useAuth();
-  return <UserDesk key={user?.uid}>{children}</UserDesk>;
+  return (
+    <UserDesk key={user?.uid} userId={user?.uid}>
+      {children}
+    </UserDesk>
+  );
 }
