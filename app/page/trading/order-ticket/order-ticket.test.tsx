@@ -539,19 +539,26 @@ it('warns that a foreign share with the same ticker is another security', async 
 });
 
 it.each([
-  ['an order that wasn’t sent', 'Route Buy Order', 500, 'notSent', 1],
-  ['a change that wasn’t sent', 'Modify Order a/7', 200, 'notSent', 1],
-  ['a refused order', 'Route Buy Order', 500, 'refused', 0],
+  ['an order that wasn’t sent', 'Route Buy Order', 500, 'notSent', 'Order not sent. No luck.', 1],
+  [
+    'a change that wasn’t sent',
+    'Modify Order a/7',
+    200,
+    'notSent',
+    'Failed to modify order: No luck.',
+    1,
+  ],
+  ['a refused order', 'Route Buy Order', 500, 'refused', 'The order was not accepted: No luck.', 0],
 ])(
   'asks for the broker’s state only after what wasn’t sent: %s',
-  async (_name, name, status, outcome, times) => {
+  async (_name, name, status, outcome, message, times) => {
     if (name.startsWith('Modify')) await button('Hand over an order').click();
     answer = (path) =>
       /manual-orders|modify/.test(path)
         ? Response.json({ success: false, outcome, error: 'No luck.' }, { status })
         : accepted(path);
     await button(name).click();
-    await expect.element(page.getByText('No luck.')).toBeVisible();
+    await expect.element(page.getByText(message)).toBeVisible();
     expect(onOrderNotSent).toHaveBeenCalledTimes(times);
   },
 );

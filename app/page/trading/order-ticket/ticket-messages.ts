@@ -46,14 +46,19 @@ function describeRefusal(t: Translate, reason: CodedText): string {
 }
 
 /** `isSent`: the request went out, so it may have been carried out without an answer. */
-export const orderFailed = (error: unknown, isSent: boolean): TicketMessage => ({
-  ...failure((t) => {
+export function orderFailed(error: unknown, isSent: boolean): TicketMessage {
+  const isNotSent = outcomeOf(error) === 'notSent';
+  const describe = isSent ? orderErrorText : requestErrorText;
+  const failed = failure((t) => {
     const code = 'tradingOrders.unableToRoute';
-    const describe = isSent ? orderErrorText : requestErrorText;
-    return describeRefusal(t, describe(error, { text: t(code), code }));
-  }),
-  isNotSent: outcomeOf(error) === 'notSent',
-});
+    const reason = describe(error, { text: t(code), code });
+    // It stays after an outage: without it, the ticket would look as if the order had gone out.
+    return isNotSent
+      ? `${t('ORDER_NOT_SENT')} ${translateCodedText(t, reason)}`
+      : describeRefusal(t, reason);
+  });
+  return { ...failed, isNotSent };
+}
 
 const nameExit = ({ role, orderType }: BrokerOrder) =>
   ({ 'stop-loss': 'SL', 'take-profit': 'TP', parent: orderType })[role];
