@@ -64,13 +64,14 @@ const exit = {
   filled: 0,
   parentId: 8,
 } as BrokerOrder;
-const noOrders: BrokerOrder[] = [];
+/** The one that is edited. */
+const working = [{ orderId: edit.orderId, symbol: 'AAPL', action: 'SELL' } as BrokerOrder];
 
 function Host({
   isOpen = true,
   symbol = 'AAPL',
   held = 0,
-  openOrders = noOrders,
+  openOrders = working,
   foreignListing = undefined as Instrument | undefined,
   isPriceOld = false,
   isLoading = false,
