@@ -5,7 +5,14 @@ import type { OrderPrefill } from '../types';
 import { host, on, open, signal, stopEdit as edit } from './fixtures/ticket';
 import { followHost } from './follow-host';
 import { computeFigures, priceTextOf } from './order-logic';
-import { clearOrder, enterFields, enterPrice, leavePriceField, noteChoices } from './prepare-order';
+import {
+  clearOrder,
+  dropEdit,
+  enterFields,
+  enterPrice,
+  leavePriceField,
+  noteChoices,
+} from './prepare-order';
 import { signalOf, type Ticket, type TicketChoices, type TicketHost } from './ticket';
 import { noTickets } from './tickets';
 
@@ -132,6 +139,15 @@ it('ends an edit with its order, also under the user’s eyes, but not while the
   const after = follow(editing, ended);
   expect(after).toMatchObject({ edit: null, quantity: '' });
   expect(writeMessage(after)).toMatch(/may be outdated/);
+});
+
+it('returns to the prepared order once an edit is dropped, and to none otherwise', () => {
+  const prepared = follow(undefined, { ...atEdit, orderPrefill: signal });
+  const drag = (ticket: Ticket) => follow(ticket, { ...atEdit, orderToEdit: { ...edit } });
+  const back = follow(dropEdit(drag(drag(prepared))), atEdit);
+  expect(back).toMatchObject({ prefill: signal, edit: null, isLeft: false });
+  expect(computeFigures(back, 100)).toMatchObject({ quantity: 12, isComplete: true });
+  expect(follow(dropEdit(drag(follow(undefined, atEdit))), atEdit).quantity).toBe('');
 });
 
 it('clears the quantity after an edit, so that a second click can’t duplicate the order', () => {

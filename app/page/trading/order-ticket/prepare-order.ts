@@ -49,6 +49,7 @@ export function proposeOrder(choices: TicketChoices, host: TicketHost): Ticket {
     stage: 'proposed',
     isSending: false,
     edit: null,
+    beforeEdit: null,
     prefill: null,
     message: null,
     account: null,
@@ -66,6 +67,7 @@ export function describeOrigin({ edit, prefill }: Ticket): TicketMessage | null 
 
 export function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
   const { orderType } = edit;
+  const prepared = ticket.stage === 'prepared' ? ticket : null;
   const next: Ticket = {
     ...ticket,
     side: sideOf(edit),
@@ -74,6 +76,9 @@ export function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
     prices: { ...noPrices, [orderType]: writeOrderPrice(edit.newPrice) },
     stage: 'prepared',
     edit,
+    beforeEdit: ticket.edit
+      ? ticket.beforeEdit
+      : prepared && { ...prepared, message: null, isSending: false, isLeft: true },
     prefill: null,
     account: null,
   };
@@ -175,3 +180,5 @@ export const clearOrder = (ticket: Ticket, message: TicketMessage | null): Ticke
   prefill: null,
   message,
 });
+
+export const dropEdit = (ticket: Ticket): Ticket => ticket.beforeEdit ?? clearOrder(ticket, null);

@@ -15,7 +15,7 @@ import type { OrderEditRequest } from '../types';
 import { measureExits } from '../working-orders';
 import { followHost } from './follow-host';
 import { buildOrderRequest, computeFigures } from './order-logic';
-import { clearOrder, enterFields, noteChoices } from './prepare-order';
+import { clearOrder, dropEdit, enterFields, noteChoices } from './prepare-order';
 import { hasSentEntry } from './signal-entry';
 import { coverOfHost, signalOf, type Ticket, type TicketHost } from './ticket';
 import {
@@ -216,7 +216,7 @@ export function useOrderTicket(props: OrderTicketProps) {
       window.alert(markDirection(`${symbol}: ${message.write(t, language)}`));
   }
 
-  const cancelEditing = () => setTicket((current) => clearOrder(current, null));
+  const cancelEditing = () => setTicket(dropEdit);
 
   return {
     ticket,
