@@ -85,10 +85,12 @@ it('never lets a click do the opposite, when the position changes under the user
 });
 
 it('takes the user’s choices to the next symbol, but not what one order needs', () => {
-  const note = (ticket: Ticket, fields: Partial<Ticket>) => noteChoices(choices, ticket, fields);
+  const note = (ticket: Ticket, fields: Partial<Ticket>, position: number | null = null) =>
+    noteChoices(choices, ticket, fields, position);
   const stopLoss = on('2');
   expect(note(open(), { side: 'sell', stopLoss })).toEqual({ ...choices, side: 'sell', stopLoss });
-  expect(note(open({ held: 60 }), { side: 'sell', quantity: '5' })).toEqual(choices);
+  expect(note(open(), { side: 'sell', quantity: '5' }, 60)).toEqual(choices);
+  expect(note(open(), { side: 'sell' }, 0.13)).toEqual(choices);
   expect(note(open({ prefill: signal }), { stopLoss })).toEqual(choices);
 });
 

@@ -139,13 +139,16 @@ export function enterFields(ticket: Ticket, fields: Partial<Ticket>): Ticket {
  */
 export function noteChoices(
   before: TicketChoices,
-  { edit, prefill, held }: Ticket,
+  { edit, prefill }: Ticket,
   fields: Partial<Ticket>,
+  position: number | null,
 ): TicketChoices {
   if (edit || prefill) return before;
   const { side, orderType, locksPrice, takeProfit, stopLoss } = { ...before, ...fields };
+  // Also if it is a part of a share, which can't be closed here.
+  const closes = position && (position > 0 ? 'sell' : 'buy') === side;
   return {
-    side: side === closingSideOf(held ?? 0) ? before.side : side,
+    side: closes ? before.side : side,
     ...{ orderType, locksPrice, takeProfit, stopLoss },
   };
 }
