@@ -67,7 +67,11 @@ export function describeOrigin({ edit, prefill }: Ticket): TicketMessage | null 
 
 export function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
   const { orderType } = edit;
-  const prepared = ticket.stage === 'prepared' ? ticket : null;
+  // Is checked when it returns, as after a look elsewhere.
+  const prepared: Ticket | null =
+    ticket.stage === 'prepared'
+      ? { ...ticket, beforeEdit: null, isSending: false, isLeft: true }
+      : null;
   const next: Ticket = {
     ...ticket,
     side: sideOf(edit),
@@ -76,9 +80,7 @@ export function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
     prices: { ...noPrices, [orderType]: writeOrderPrice(edit.newPrice) },
     stage: 'prepared',
     edit,
-    beforeEdit: ticket.edit
-      ? ticket.beforeEdit
-      : prepared && { ...prepared, message: null, isSending: false, isLeft: true },
+    beforeEdit: ticket.edit ? ticket.beforeEdit : prepared,
     prefill: null,
     account: null,
   };

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
-import { host, open } from './fixtures/ticket';
+import { host, open, stopEdit } from './fixtures/ticket';
 import { followHost } from './follow-host';
+import { applyEdit, dropEdit } from './prepare-order';
 import type { Ticket } from './ticket';
 import { openTickets } from './tickets';
 
@@ -17,6 +18,14 @@ it.each<[string, Partial<Ticket>, string]>([
   const back = followHost(openTickets().get(), host);
   expect(back).toMatchObject({ quantity, isSending: false });
   expect(back.message?.tone).toBe(quantity ? undefined : 'warning');
+});
+
+it('clears such an order also where an edit stands in its place', () => {
+  const unsure = open({ quantity: '7', stage: 'prepared', message: refused });
+  openTickets().set({ bySymbol: { AAPL: applyEdit(unsure, stopEdit) } });
+  const { AAPL } = openTickets().get().bySymbol;
+  expect(AAPL).toMatchObject({ edit: stopEdit, quantity: '40' });
+  expect(dropEdit(AAPL!)).toMatchObject({ quantity: '', message: { tone: 'warning' } });
 });
 
 it('shows no order to the next user who signs in', () => {

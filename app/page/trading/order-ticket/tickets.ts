@@ -24,10 +24,16 @@ export const noTickets: Tickets = {
 /** Ends with another number once the records have another form. */
 const KEY = 'order_tickets_1';
 
-function restore({ message, isSending, ...stored }: Ticket): Ticket {
+function restore({ message, isSending, beforeEdit, ...stored }: Ticket): Ticket {
   // It may have reached the broker, and the reload has cut off the reply.
   const isUnsure = isSending || (message?.tone === 'error' && !message.isNotSent);
-  const ticket = { ...stored, message: null, isSending: false, isLeft: !isUnsure };
+  const ticket = {
+    ...stored,
+    beforeEdit: beforeEdit && restore(beforeEdit),
+    message: null,
+    isSending: false,
+    isLeft: !isUnsure,
+  };
   return isUnsure ? clearOrder(ticket, outdated) : ticket;
 }
 
