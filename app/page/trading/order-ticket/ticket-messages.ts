@@ -32,7 +32,7 @@ export interface TicketMessage {
   /** After an order was sent, a warning means that it was accepted: resending would duplicate it. */
   tone: 'success' | 'warning' | 'error';
   write: (t: Translate, language: Language) => string;
-  /** Nothing was sent, perhaps because the broker couldn't be reached. */
+  /** Nothing was sent: the broker couldn't be reached, or the account is another one. */
   isNotSent?: boolean;
 }
 
@@ -144,7 +144,8 @@ export function modified(edit: OrderEditRequest, price: number, quantity: number
 
 export function accountChanged({ label: account, kind }: TradingAccount): TicketMessage {
   const { text } = accountKinds[kind ?? 'unknown'];
-  return failure((t) => t('tradingOrders.accountChanged', { account, kind: t(text) }));
+  const changed = failure((t) => t('tradingOrders.accountChanged', { account, kind: t(text) }));
+  return { ...changed, isNotSent: true };
 }
 
 /**
