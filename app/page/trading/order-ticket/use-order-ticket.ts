@@ -77,7 +77,11 @@ export function useOrderTicket(props: OrderTicketProps) {
     tickets.set(({ choices }) => ({
       choices: noteChoices(choices, ticket, fields, host.openPositionQuantity),
     }));
-    setTicket((current) => enterFields(current, fields));
+    // The order that closes the position may have needed another type than the user's own.
+    const { orderType, locksPrice } = state.choices;
+    const turns = ticket.stage === 'proposed' && (fields.side ?? ticket.side) !== ticket.side;
+    const entered = turns ? { orderType, locksPrice, ...fields } : fields;
+    setTicket((current) => enterFields(current, entered));
   };
 
   const isTaken =
