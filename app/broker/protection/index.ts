@@ -10,6 +10,7 @@ import type {
   AccountName,
   BrokerExecution,
   BrokerOrder,
+  CancelledEntry,
   DailyTradesSnapshot,
   OrderId,
 } from '../../shared/broker-records';
@@ -291,15 +292,26 @@ export function createProtection({
       change(known, { endedEntries: [...reported, ...ended] });
     },
 
-    /** Call it once an entry was sent. At the price of one that was cancelled, it is that one, sent again. */
+    /**
+     * Call it once an entry was sent. At the price of one that was cancelled, it is that one, sent again: of
+     * several, the one of the most similar size.
+     */
     forgetEntry(account: AccountName, sent: ManualOrderPayload): void {
       if (isOfStrategy(sent)) return;
       const known = find(account);
-      const isOther = ({ order }: { order: BrokerOrder }) =>
-        !isSameSymbol(order.symbol, sent.symbol) ||
-        !isOnSide(order, sent.side) ||
-        order.lmtPrice !== sent.limitPrice;
-      change(known, { endedEntries: known.endedEntries?.filter(isOther) });
+      const differenceTo = ({ remaining }: CancelledEntry) => Math.abs(remaining - sent.quantity);
+      const [repeated] = (known.endedEntries ?? [])
+        .map(({ order }) => order)
+        .filter(
+          (order) =>
+            isSameSymbol(order.symbol, sent.symbol) &&
+            isOnSide(order, sent.side) &&
+            order.lmtPrice === sent.limitPrice,
+        )
+        .toSorted((one, other) => differenceTo(one) - differenceTo(other));
+      change(known, {
+        endedEntries: known.endedEntries?.filter(({ order }) => order !== repeated),
+      });
     },
 
     /** Returns the displaced exits of a position, with the shares that lacked them when it was last read. */
