@@ -117,3 +117,14 @@ test('a take-profit that was reduced for a market order is still lacking once th
   );
   expect(lost).toMatchObject([{ quantity: 4 }]);
 });
+
+test('what gave way is lacking, not the exit of a pair that has filled meanwhile', () => {
+  const pair = [target, stop].map((order) => ({ ...order, remaining: 2 }));
+  const displaced = { ...alone, orderId: 'displaced', remaining: 4 };
+  const given = { role: 'stop-loss', cause: 'exit', reason: null, quantity: 4 } as const;
+  const lost = [{ ...given, order: displaced, displacedAt: evening }];
+  const known = { ...startAccount(account), ...read(6, 100, pair), lost };
+  expect(followAccount(known, read(4, 100, []), evening).lost).toMatchObject([
+    { order: { orderId: 'displaced' }, quantity: 4 },
+  ]);
+});

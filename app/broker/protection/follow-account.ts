@@ -77,13 +77,13 @@ export function followAccount(
   }
 
   /**
-   * Sorts those first that shares still lack if these aren't enough for all: the nearest stop-loss, unless it
-   * has ended just now, since it may have filled. Last come those that are open again, those whose shares may
-   * never have come, and displaced ones: how many shares lack these isn't known yet.
+   * Sorts those first that shares still lack if these aren't enough for all: the nearest stop-loss, then those
+   * that an act of ours has taken away, then what has ended just now, since it may have filled. Last come those
+   * that are open again, and those whose shares may never have come.
    */
   function rankOf(exit: LostExit): number {
     const { displacedAt, order } = exit;
-    if (displacedAt) return Infinity;
+    if (displacedAt) return 0;
     const isBack = openOrders.some(
       (one) => closesSame(one, order) && isStopOrder(one) && one.auxPrice === order.auxPrice,
     );
