@@ -10,7 +10,7 @@ import { canonicalSymbol } from '../shared/symbols';
 import { countAll, sumFills, toWholeShares, type Balance, type ClosedTrade } from './balance';
 import {
   currentBalance,
-  followAccount,
+  updateLedger,
   followCosts,
   isEmpty,
   listTrades,
@@ -98,7 +98,7 @@ export function createBook({ listSignals, findCreation, logTrade, storeTrades }:
       const reading = read(symbol, known?.date ?? '');
       const { shares, fills, earlierFills: earlier } = reading;
       const before = known ?? openLedger('', shares - sumFills([...earlier, ...fills]));
-      const { ledger, newFills } = followAccount(before, reading);
+      const { ledger, newFills } = updateLedger(before, reading);
       // Without a broker, the signal's own line tells of its fill.
       if (!isModel(account)) listNewTrades(before, ledger).forEach(logTrade);
       // What an account that is new here has traded before is no news.

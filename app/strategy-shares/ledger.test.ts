@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { sumFills, type OrderFill } from './balance';
 import {
   currentBalance,
-  followAccount,
+  updateLedger,
   followCosts,
   listTrades,
   openLedger,
@@ -55,7 +55,7 @@ function follow(steps: Step[], user = 0) {
       approved: [],
     };
     const reading = { ...none, date, time: `${date}T21:00:00.000Z`, ...step };
-    ({ ledger } = followAccount(ledger, reading));
+    ({ ledger } = updateLedger(ledger, reading));
   }
   const balance = currentBalance(ledger);
   const strategies = Object.entries(balance.strategies).map(([id, { shares }]) => [id, shares]);

@@ -293,7 +293,7 @@ const listNewFills = (fills: readonly OrderFill[], known: readonly OrderFill[]) 
   });
 
 /** Returns the ledger after a reading, and the fills that no earlier one had, oldest first. */
-export function followAccount(
+export function updateLedger(
   known: Ledger,
   now: Reading,
 ): { ledger: Ledger; newFills: OrderFill[] } {

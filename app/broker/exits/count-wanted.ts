@@ -6,7 +6,7 @@ import {
   toEntryReference,
   type Holdings,
 } from '../../shared/exit-cover';
-import { findOwnShares, isOrderOf, sumFills } from '../../shared/strategy-order-rules';
+import { findOwnShares, isOrderOf, sumFillsByOrder } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import { exitObstacle } from './give-way';
 import type { PositionExit } from './plan-exit';
@@ -33,7 +33,7 @@ export function countWanted(
   /** "Sell 50 at +3%, 30 more at +5%": the first exit doesn't sell the shares of the second. */
   const isOtherPart = (reference: string, filled: number) =>
     execution.asksOnce && direction * filled < 0 && reference === toEntryReference(reference);
-  const change = Object.entries(sumFills(executions, execution))
+  const change = Object.entries(sumFillsByOrder(executions, execution))
     .filter(([reference, filled]) => !isOtherPart(reference, filled))
     .reduce((sum, [reference, filled]) => sum + filled - (seen[reference] ?? 0), 0);
   const bought = direction * change;

@@ -8,7 +8,7 @@ import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
-import { isStopLoss, sumFills } from '../../../shared/strategy-order-rules';
+import { isStopLoss, sumFillsByOrder } from '../../../shared/strategy-order-rules';
 import { explain } from '../../../shared/strategy-outcomes';
 import { rulesOf } from '../../../shared/strategy-rules';
 import { canonicalSymbol } from '../../../shared/symbols';
@@ -151,7 +151,8 @@ export function makeRecord(
       quantity: positionOf(context),
       averageCost: context.position?.averageCost ?? null,
       ...(isExit && { ownQuantity: context.ownPosition?.position ?? 0 }),
-      ...(isExit && fills && { fills: sumFills(fills, { strategyId: strategy.id, symbol }) }),
+      ...(isExit &&
+        fills && { fills: sumFillsByOrder(fills, { strategyId: strategy.id, symbol }) }),
     },
     status: 'pending_manual',
     summary: report?.result.summary ?? '',
