@@ -31,6 +31,42 @@ export interface Visibility {
   isShown: boolean;
 }
 
+/** Whoever has started the app may have read it before. */
+const isUnread = ({ foundAt }: PositionChange, { seenAt }: Visibility) =>
+  seenAt > -Infinity && Date.parse(foundAt) > seenAt - NEAR_MS;
+
+/**
+ * Splits a reading's new fills, oldest first, after the last one that was nobody's doing. What was traded between
+ * the missed ones belongs to them.
+ */
+function splitFills(
+  newFills: readonly OrderFill[],
+  now: number,
+  { seenAt, isShown }: Visibility,
+): { missed: OrderFill[]; later: OrderFill[] } {
+  const wasAway = now - seenAt >= NEAR_MS;
+  const looks = isShown ? [seenAt, now] : [seenAt];
+  const isMissed = (fill: OrderFill) => {
+    // The broker hasn't listed it: nobody knows when it has filled, or whether somebody has removed the shares.
+    if (fill.isEstimated || fill.price === null) return wasAway;
+    const wasSeen = looks.some((look) => Math.abs(Date.parse(fill.time) - look) < NEAR_MS);
+    return isExit(fill) || (wasAway && !wasSeen);
+  };
+  const end = newFills.findLastIndex(isMissed) + 1;
+  return { missed: newFills.slice(newFills.findIndex(isMissed), end), later: newFills.slice(end) };
+}
+
+/** Only fills in one direction have an average price. */
+function averagePrice(fills: readonly Pick<OrderFill, 'shares' | 'price'>[]): number | null {
+  const total = sumFills(fills);
+  let worth = 0;
+  for (const { shares, price } of fills) {
+    if (price === null || shares * total < 0) return null;
+    worth += price * shares;
+  }
+  return worth / total;
+}
+
 /**
  * Returns what a reading's new fills, oldest first, have made of a position without anybody's doing. The ledger
  * already has them. An earlier change stays for a week, unless the user trades the symbol. If nobody can have read
@@ -40,47 +76,28 @@ export function findMissedChange(
   { symbol, time }: { symbol: string; time: string },
   ledger: Ledger,
   newFills: readonly OrderFill[],
-  { seenAt, isShown }: Visibility,
+  visibility: Visibility,
 ): PositionChange | undefined {
   const { instrument, missedChange } = ledger;
   const known = missedChange && isNews(missedChange, time) ? missedChange : undefined;
-  const now = Date.parse(time);
-  const wasAway = now - seenAt >= NEAR_MS;
-  const looks = isShown ? [seenAt, now] : [seenAt];
-  const isMissed = (fill: OrderFill) => {
-    // The broker hasn't listed it: nobody knows when it has filled, or whether somebody has removed the shares.
-    if (fill.isEstimated || fill.price === null) return wasAway;
-    const wasSeen = looks.some((look) => Math.abs(Date.parse(fill.time) - look) < NEAR_MS);
-    return isExit(fill) || (wasAway && !wasSeen);
-  };
-  const last = newFills.findLastIndex(isMissed);
-  const missed = newFills.slice(Math.max(newFills.findIndex(isMissed), 0), last + 1);
+  const { missed, later } = splitFills(newFills, Date.parse(time), visibility);
   const trades = missed.filter((fill) => !isPart(fill));
   if ([missed, trades].some((fills) => isNothing(sumFills(fills)))) {
     const byHand = newFills.filter((fill) => !fill.cause && !isPart(fill));
     return isNothing(sumFills(byHand)) ? known : undefined;
   }
-  const after = round(countAll(currentBalance(ledger)) - sumFills(newFills.slice(last + 1)), 6);
+  const after = round(countAll(currentBalance(ledger)) - sumFills(later), 6);
   const before = round(after - sumFills(missed), 6);
-  // Whoever has started the app may have read it before.
-  const isUnread = known && seenAt > -Infinity && Date.parse(known.foundAt) > seenAt - NEAR_MS;
-  const isContinued = isUnread && known.after === before;
-  const all = isContinued ? [{ ...known, shares: known.after - known.before }, ...trades] : trades;
-  const traded = sumFills(all);
-  if (isNothing(traded)) return undefined;
-  // Only fills in one direction have an average price.
-  const worth = all.reduce(
-    (sum, { shares, price }) =>
-      sum + (price === null || shares * traded < 0 ? NaN : price * shares),
-    0,
-  );
+  const unread = known?.after === before && isUnread(known, visibility) ? known : undefined;
+  const all = unread ? [{ ...unread, shares: unread.after - unread.before }, ...trades] : trades;
+  if (isNothing(sumFills(all))) return undefined;
   return {
     symbol,
     instrument,
     foundAt: time,
-    before: isContinued ? known.before : before,
+    before: unread?.before ?? before,
     after,
-    price: Number.isNaN(worth) ? null : worth / traded,
+    price: averagePrice(all),
     isEstimated: all.some((fill) => fill.isEstimated),
   };
 }
