@@ -8,11 +8,6 @@ import type { BrokerStatuses } from '../types';
 import { GroupHeading } from '../view/group-heading';
 import { BrokerStatusBadge } from './status-badge';
 
-export function normalizeBrokerChoice(value?: string, definition?: SettingField): BrokerId {
-  const choice = value || definition?.defaultValue;
-  return BROKER_IDS.find((id) => id === choice) ?? 'ib';
-}
-
 interface BrokerPickerProps {
   field: SettingField;
   selected: BrokerId;

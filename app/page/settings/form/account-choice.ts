@@ -1,6 +1,5 @@
-import type { BrokerId } from '../../../shared/broker-records';
+import { BROKER_IDS, type BrokerId } from '../../../shared/broker-records';
 import type { SettingField } from '../../../shared/settings';
-import { normalizeBrokerChoice } from '../brokers/broker-picker';
 import type { SettingValues } from '../types';
 import { readValues } from './values';
 
@@ -9,6 +8,11 @@ const accountKeys: Record<BrokerId, readonly string[]> = {
   alpaca: ['ALPACA_TRADING_MODE', 'ALPACA_API_KEY_ID', 'ALPACA_LIVE_TRADING_ACK'],
   simulation: [],
 };
+
+export function normalizeBrokerChoice(value?: string, definition?: SettingField): BrokerId {
+  const choice = value || definition?.defaultValue;
+  return BROKER_IDS.find((id) => id === choice) ?? 'ib';
+}
 
 /** Returns a text that changes with the account that the values choose: by default, the saved ones. */
 export function readAccountChoice(

@@ -1,6 +1,8 @@
 import { SETTINGS_UNREADABLE, type SettingsPayload } from '../../../shared/settings';
+import { isAutomatic } from '../../../shared/strategy-rules';
 import {
   aiProviderConfigApi,
+  fetchClientStrategies,
   getSettings,
   putSettings,
   requestErrorText,
@@ -10,7 +12,6 @@ import type { Translate } from '../../foundation/i18n';
 import { refreshWorkspaceStatus } from '../../foundation/layout';
 import type { SettingValues } from '../types';
 import { readAccountChoice } from './account-choice';
-import { listAutomaticStrategies } from './automatic-strategies';
 import { getUpdater, offerRestart } from './restart';
 import { countUnsaved, noMessages, type SettingsForm } from './store';
 import { readValues, valuesToSave } from './values';
@@ -73,9 +74,13 @@ export async function writeSettings(form: SettingsForm): Promise<boolean> {
   return payload.restartRequired;
 }
 
+/** After another account was chosen, strategies may trade there by themselves. */
 function nameAutomaticStrategies(form: SettingsForm): void {
-  listAutomaticStrategies().then(
-    (automaticStrategies) => form.set({ automaticStrategies }),
+  fetchClientStrategies().then(
+    (strategies) => {
+      const names = strategies.filter(isAutomatic).map(({ id, name }) => name || id);
+      form.set({ automaticStrategies: names });
+    },
     (error: unknown) =>
       form.set({ errorMessage: requestErrorText(error, 'Failed to load strategies.') }),
   );
