@@ -45,6 +45,8 @@ export interface StrategyExecutionRecord {
   symbol: string;
   /** ISO 8601 UTC. */
   createdAt: string;
+  /** Of a stop-loss whose approval has followed the price since. */
+  firstAskedAt?: string;
   /** The account and the symbol's position when the strategy matched. Null in older records. */
   account: StrategyAccount | null;
   position: {

@@ -59,11 +59,10 @@ export const executionApi = {
   },
   /** Appends to the log, if need be later. Never rejects: the page keeps the record either way. */
   async log(record: StrategyExecutionRecord): Promise<void> {
-    const key = UNLOGGED_PREFIX + record.id;
     // First, since the page may end before the server answers.
-    writeStored(key, record);
+    executionApi.keep(record);
     removeStored(SENDING_PREFIX + record.id);
-    if (!(await postStrategyExecution(record))) removeStored(key);
+    if (!(await postStrategyExecution(record))) removeStored(UNLOGGED_PREFIX + record.id);
   },
   /**
    * Logs on the server that an entry is about to be sent. Rejects if that fails or if the

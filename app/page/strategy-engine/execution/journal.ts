@@ -192,7 +192,7 @@ export function createJournal({ api, now, onChange }: JournalOptions) {
       change(record, { record, wasTried: false }),
 
     /** Shows the newest order on a card. It may change with each price: only the last change is logged. */
-    renewApproval(record: StrategyExecutionRecord): void {
+    updateApproval(record: StrategyExecutionRecord): void {
       change(record, { record, isOwn: true });
       api.keep(record);
     },

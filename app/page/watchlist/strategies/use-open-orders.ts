@@ -8,9 +8,9 @@ import { isHeldUntilOpen } from './record-error';
 
 const isExit = ({ payload }: StrategyExecutionRecord) => payload.intent === 'exit';
 
-/** Begins with the time at which the strategy has first asked: the card of a stop-loss follows its price, in place. */
-const placeOf = ({ id, createdAt }: StrategyExecutionRecord) =>
-  (/\d{4}-\d\d-\d\dT[\d:.]+Z/.exec(id)?.[0] ?? createdAt) + id;
+/** The card of a stop-loss keeps its place while it follows the price. */
+const placeOf = ({ id, createdAt, firstAskedAt = createdAt }: StrategyExecutionRecord) =>
+  firstAskedAt + id;
 
 /**
  * Returns the orders of strategies that the user has to see, exits first, then the oldest: those that wait
