@@ -87,41 +87,37 @@ function describeLimit(entry: StrategyExecutionRecord): Finding {
   return { kind, at: etDateOf(entry.createdAt)!, limit: values!['limit'] as string | number };
 }
 
-/** Asks whether the strategy may use real money. */
-export function askForConsent({
-  id,
-  name: strategyName = id,
-}: ClientStrategyDocument): StrategyNotice {
-  const kind = 'realMoney';
-  const about = { id: `${kind} ${id}`, kind, strategyId: id, strategyName } as const;
-  return { ...about, symbols: [], at: '', limit: '', error: null };
-}
+const nameStrategy = ({ id, name = id }: ClientStrategyDocument) => ({
+  strategyId: id,
+  strategyName: name,
+});
 
 /**
  * Returns what to report to the user, once per strategy and reason. `limited` are the entries that a daily
- * limit has held back.
+ * limit has held back, and `awaiting` the strategies that ask whether they may use real money.
  */
 export function findStrategyNotices(
   runs: readonly ClientStrategyEvaluation[],
   limited: readonly StrategyExecutionRecord[] = [],
+  awaiting: readonly ClientStrategyDocument[] = [],
 ): StrategyNotice[] {
   const notices = new Map<string, StrategyNotice>();
   function add(
     { strategyId, strategyName }: Pick<StrategyNotice, 'strategyId' | 'strategyName'>,
-    symbol: string,
     { kind, at = '', limit = '', error = null }: Finding,
+    symbol?: string,
   ): void {
     const id = [kind, strategyId, at].join(' ');
     const names = { strategyId, strategyName };
     const notice = notices.get(id) ?? { id, kind, ...names, symbols: [], at, limit, error };
-    if (!notice.symbols.includes(symbol)) notice.symbols.push(symbol);
+    if (symbol && !notice.symbols.includes(symbol)) notice.symbols.push(symbol);
     notice.error ??= error;
     notices.set(id, notice);
   }
+  for (const strategy of awaiting) add(nameStrategy(strategy), { kind: 'realMoney' });
   for (const run of runs) {
-    const { id: strategyId, name: strategyName = strategyId } = run.strategy;
     for (const finding of findAll(run))
-      add({ strategyId, strategyName }, run.context.symbol, finding);
+      add(nameStrategy(run.strategy), finding, run.context.symbol);
   }
   // Each account has limits of its own, and a deleted strategy enters nothing anyway.
   const isHeldBack = ({ strategyId, account }: StrategyExecutionRecord) =>
@@ -129,6 +125,6 @@ export function findStrategyNotices(
       ({ strategy, context }) =>
         strategy.id === strategyId && isSameAccount(context.accountName, account),
     );
-  for (const entry of limited.filter(isHeldBack)) add(entry, entry.symbol, describeLimit(entry));
+  for (const entry of limited.filter(isHeldBack)) add(entry, describeLimit(entry), entry.symbol);
   return [...notices.values()];
 }
