@@ -20,11 +20,14 @@ import { describeOrderPrice, formatOrderPrice } from '../../trading';
 import { useDesk } from '../desk/desk';
 import { describeError, describeUnsentExit, isHeldUntilOpen } from './record-error';
 
+const isAtMarket = ({ orderType, lockCapturedPrice }: StrategyOrderIntent) =>
+  orderType === 'market' && !lockCapturedPrice;
+
 /** A market order has no price: adds the one that the strategy saw. */
 function describePrice(order: StrategyOrderIntent): string {
-  const { orderType, lockCapturedPrice, limitPrice, stopPrice, capturedPrice } = order;
+  const { orderType, limitPrice, stopPrice, capturedPrice } = order;
   const seen = capturedPrice ?? order.referencePrice;
-  if (orderType === 'market' && !lockCapturedPrice && seen)
+  if (isAtMarket(order) && seen)
     return `${describeOrderPrice(order, null)} ≈ ${formatOrderPrice(seen)}`;
   return describeOrderPrice(
     order,
@@ -45,19 +48,10 @@ function describeTime(instant: Instant): string {
 }
 
 /** Returns until when an entry waits for its price, if it is sent now. */
-function describeEnd(
-  {
-    symbol,
-    intent,
-    orderType,
-    lockCapturedPrice,
-    outsideRth = false,
-    orderRef = null,
-  }: StrategyOrderIntent,
-  now: Date,
-): string | null {
-  if (intent === 'exit' || (orderType === 'market' && !lockCapturedPrice)) return null;
-  const end = findEntryEnd({ symbol, outsideRth, orderRef, orderTime: now.toISOString() });
+function describeEnd(order: StrategyOrderIntent, now: Date): string | null {
+  if (order.intent === 'exit' || isAtMarket(order)) return null;
+  const orderTime = now.toISOString();
+  const end = findEntryEnd({ outsideRth: false, orderRef: null, ...order, orderTime });
   return end === null ? null : describeTime(end);
 }
 
