@@ -85,7 +85,8 @@ export function createJobStore<Result, Fields extends object>({ ttlMs, now }: Jo
     findUnfinished: (matches: (job: Job) => boolean) =>
       [...jobs.values()].find((job) => !isJobOver(job) && matches(job)),
 
-    findNewest: () => [...jobs.values()].findLast((job) => !isExpired(job)),
+    findNewest: (matches: (job: Job) => boolean) =>
+      [...jobs.values()].findLast((job) => !isExpired(job) && matches(job)) ?? null,
 
     /** Returns the unsubscribe function. The listener must not throw. */
     subscribe(job: Job, listener: JobListener): () => void {

@@ -110,6 +110,8 @@ test('the latest brief comes with the job that is replacing it, also once that h
   const release = holdNextRun();
   const job = await post();
   expect(await latest()).toMatchObject({ briefing: null, job: { id: job.id } });
+  // Its brief would stand in the other language's place.
+  expect(await latest('he')).toMatchObject({ job: null });
   release();
   await finish(job);
   expect(await latest()).toMatchObject({ briefing: { id: job.briefingId }, job: null });

@@ -81,14 +81,13 @@ export function registerDailyBriefingRoutes(
       loadLatestDailyBriefingForDate(phaseInfo.tradingDate, language);
     const isCurrentPhase =
       briefing?.tradingDate === phaseInfo.tradingDate && briefing.phase === phaseInfo.phase;
-    const newest = jobs.findNewest();
-    const job = newest && newest.status !== 'completed' ? newest : null;
+    const newest = jobs.findNewest((job) => job.language === language);
     const answer: DailyBriefingLatestReply = {
       success: true,
       phaseInfo,
       briefing,
       isCurrentPhase,
-      job,
+      job: newest?.status === 'completed' ? null : newest,
     };
     reply.json(answer);
   });
