@@ -82,7 +82,7 @@ export function findMissedChange(
   const known = missedChange && isNews(missedChange, time) ? missedChange : undefined;
   const { missed, later } = splitFills(newFills, Date.parse(time), visibility);
   const trades = missed.filter((fill) => !isPart(fill));
-  if ([missed, trades].some((fills) => isNothing(sumFills(fills)))) {
+  if (isNothing(sumFills(trades))) {
     const byHand = newFills.filter((fill) => !fill.cause && !isPart(fill));
     return isNothing(sumFills(byHand)) ? known : undefined;
   }

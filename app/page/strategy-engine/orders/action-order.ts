@@ -68,7 +68,7 @@ function resolveQuantity(
   // A calculated amount of 0, or of an unknown figure, must not become the default.
   if (orderAmounts.every((name) => described[name] === undefined))
     return getDefaultQuantity(definition, currentPrice);
-  const cash = toPositive(described.positionCash) ?? toPositive(described.notional);
+  const cash = toPositive(described.positionCash ?? described.notional);
   const price = described.referencePrice ?? described.capturedPrice ?? currentPrice;
   return sharesFor(cash, toPositive(price));
 }
