@@ -144,20 +144,19 @@ test.each<[string, BrokerExecution[], AccountReading['positions'], object[]]>([
   ['a part of a share from a dividend', [], hold(14.2, 90), []],
   ['a later sale', [missed], [], [{ before: 14, after: 0 }]],
 ])(
-  'after the computer’s sleep, %s is told only if it was missed',
+  'once the app is open again, %s is told only if it was missed',
   async (_, fills, positions, found) => {
-    const book = start();
-    await book.bookAccount(read(14), async () => []);
+    await start().bookAccount(read(14), async () => []);
     vi.setSystemTime(Date.parse('2026-03-03T15:00:00.000Z'));
-    const { missedChanges } = await book.bookAccount({ ...read(0), positions }, async () => fills);
+    const reading = { ...read(0), positions };
+    const { missedChanges } = await start().bookAccount(reading, async () => fills);
     expect(missedChanges).toMatchObject(found);
     expect(missedChanges).toHaveLength(found.length);
   },
 );
 
-test('what the server reads while no page is open is told as one change', async () => {
-  const book = start();
-  await book.bookAccount(read(14), async () => []);
+test('what servers read while no page is open is told as one change', async () => {
+  await start().bookAccount(read(14), async () => []);
   const fills = [
     fill('SELL', 10, 95, '2026-03-02T15:05:00.000Z'),
     fill('SELL', 4, 88, '2026-03-02T15:08:00.000Z'),
@@ -168,9 +167,9 @@ test('what the server reads while no page is open is told as one change', async 
     [0, 2, true],
   ] as const) {
     vi.setSystemTime(Date.parse(fills[count - 1]!.execTime) + 1000);
-    await book.bookAccount(read(position, fills.slice(0, count)), async () => [], isShown);
+    await start().bookAccount(read(position, fills.slice(0, count)), async () => [], isShown);
   }
-  const { missedChanges } = await book.bookAccount(read(0, fills), async () => []);
+  const { missedChanges } = await start().bookAccount(read(0, fills), async () => []);
   expect(missedChanges).toMatchObject([{ before: 14, after: 0, price: 93 }]);
 });
 

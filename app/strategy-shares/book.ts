@@ -18,7 +18,7 @@ import {
   type Ledger,
 } from './ledger';
 import { isModel, placeOf, readLedgers, writeLedgers } from './ledgers';
-import { findMissedChange, type Visibility } from './missed-changes';
+import { findMissedChange } from './missed-changes';
 import { readAccount } from './reading';
 
 /** How long before the first reading strategies may have bought what they still hold. */
@@ -44,9 +44,6 @@ function listNewTrades(before: Ledger, now: Ledger): ClosedTrade[] {
 }
 
 export function createBook({ listSignals, findCreation, logTrade, storeTrades }: PythonStrategies) {
-  /** When a page last showed each account. */
-  const seenAt = new Map<string, number>();
-
   /**
    * Returns whose shares a symbol's are now. Those of a deleted Python strategy are the user's: nobody else
    * closes them. A new one may have its id.
@@ -72,12 +69,12 @@ export function createBook({ listSignals, findCreation, logTrade, storeTrades }:
 
   /**
    * Books a reading. Returns what each strategy holds, and what the fills have earned. `earlierFills` are of days
-   * that nobody has followed to their end. Nobody looks at a model.
+   * that nobody has followed to their end. `isShown` tells whether a page is open.
    */
   function bookReading(
     account: AccountReading,
     earlierFills: readonly BrokerExecution[] = [],
-    visibility?: Visibility,
+    isShown = false,
   ) {
     const { positions, trades } = account;
     const accountPlace = placeOf(account);
@@ -101,12 +98,14 @@ export function createBook({ listSignals, findCreation, logTrade, storeTrades }:
       const { ledger, newFills } = updateLedger(before, reading);
       // Without a broker, the signal's own line tells of its fill.
       if (!isModel(account)) listNewTrades(before, ledger).forEach(logTrade);
-      // What an account that is new here has traded before is no news.
+      const { seenAt = 0 } = before;
+      // What an account that is new here has traded before is no news. Nobody looks at a model.
       const missedChange =
-        known && visibility
-          ? findMissedChange({ symbol, time: reading.time }, ledger, newFills, visibility)
+        known && !isModel(account)
+          ? findMissedChange({ symbol, time: reading.time }, ledger, newFills, { seenAt, isShown })
           : undefined;
-      return { symbol, ledger: { ...ledger, missedChange } };
+      const shownAt = isShown ? Date.parse(reading.time) : seenAt;
+      return { symbol, ledger: { ...ledger, missedChange, seenAt: shownAt } };
     });
     const write = () => {
       for (const { symbol, ledger } of booked) {
@@ -144,12 +143,10 @@ export function createBook({ listSignals, findCreation, logTrade, storeTrades }:
   /**
    * Books a reading of a broker's account. The first one of a day asks for the fills since the last. The very
    * first one asks for all that the broker still lists: they tell what strategies have bought before.
-   * `isShown` tells whether a page is open.
    */
   async function bookAccount(account: AccountReading, listFills: ListFills, isShown = true) {
     const today = etDateOf(Date.now())!;
-    const place = placeOf(account);
-    const last = readLedgers()[place]?.date;
+    const last = readLedgers()[placeOf(account)]?.date;
     const since = etToInstant(last ?? addDays(today, -DAYS_BEFORE))!;
     const listed = last === today ? Promise.resolve([]) : listFills(since);
     const earlierFills = await listed.catch((error: unknown) => {
@@ -157,9 +154,7 @@ export function createBook({ listSignals, findCreation, logTrade, storeTrades }:
       // The ledgers can do without them.
       return [];
     });
-    const visibility = { seenAt: seenAt.get(place) ?? -Infinity, isShown };
-    if (isShown) seenAt.set(place, Date.now());
-    return bookReading(account, earlierFills, visibility);
+    return bookReading(account, earlierFills, isShown);
   }
 
   return { findOwners, bookReading, bookAccount };

@@ -25,15 +25,14 @@ const isExit = (fill: OrderFill) =>
 
 /** Whether somebody looks at an account, and so knows what has just been traded there. */
 export interface Visibility {
-  /** When a page last showed an earlier reading, in milliseconds since 1970. Unknown after a start. */
+  /** When a page last showed an earlier reading, in milliseconds since 1970. */
   seenAt: number;
   /** Whether one shows this reading. On a Mac, the server goes on without a page. */
   isShown: boolean;
 }
 
-/** Whoever has started the app may have read it before. */
 const isUnread = ({ foundAt }: PositionChange, { seenAt }: Visibility) =>
-  seenAt > -Infinity && Date.parse(foundAt) > seenAt - NEAR_MS;
+  Date.parse(foundAt) > seenAt - NEAR_MS;
 
 /**
  * Splits a reading's new fills, oldest first, after the last one that was nobody's doing. What was traded between
@@ -44,7 +43,7 @@ function splitFills(
   now: number,
   { seenAt, isShown }: Visibility,
 ): { missed: OrderFill[]; later: OrderFill[] } {
-  const wasAway = now - seenAt >= NEAR_MS;
+  const wasAway = !isRecent(seenAt, NEAR_MS, now);
   const looks = isShown ? [seenAt, now] : [seenAt];
   const isMissed = (fill: OrderFill) => {
     // The broker hasn't listed it: nobody knows when it has filled, or whether somebody has removed the shares.
