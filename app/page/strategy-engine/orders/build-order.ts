@@ -12,7 +12,7 @@ import { entryRuleToOrderIntent } from './entry-rule-order';
 import { addExitRules } from './exit-rules';
 import { toPositive } from './position-cash';
 import { readSide } from './order-words';
-import { currentPriceOf, positionOf } from './position';
+import { currentPriceOf, positionOf, tradedContextOf } from './position';
 
 export interface StrategyOrder {
   /** Its quantity is 0 if the position cash doesn't buy one share. */
@@ -93,11 +93,11 @@ function isForRule({ actions, signal }: StrategyEvaluationResult, side?: string)
  * what it has bought. The key becomes the order's reference.
  */
 export function buildStrategyOrder(
-  { strategy, context: seen, report, isExitOnly }: ClientStrategyEvaluation,
+  run: ClientStrategyEvaluation,
   executionKey: string,
 ): StrategyOrder | null {
-  // There, the user's shares are none of its business.
-  const context = isExitOnly ? { ...seen, position: seen.ownPosition } : seen;
+  const { strategy, report, isExitOnly } = run;
+  const context = tradedContextOf(run);
   const { definition } = strategy;
   const result = report?.result;
   if (!definition || !result) return null;

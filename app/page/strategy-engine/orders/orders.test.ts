@@ -149,6 +149,10 @@ test.each([
   const run = { ...makeMatch({ definition, position: 14, ownShares }), isExitOnly: true };
   const order = buildStrategyOrder(run, 'key')?.intent;
   expect(order && `${order.side} ${order.quantity}`).toBe(expected);
+  const close = { type: 'close_position', summary: 'Out.' } as const;
+  const asking = { ...makeMatch({ actions: [close], position: 14, ownShares }), isExitOnly: true };
+  const refused = findRefusedOrder(asking, undefined)?.intent;
+  expect(refused && `${refused.side} ${refused.quantity}`).toBe(expected);
 });
 
 test('part of a share, as from a dividend, is nothing to close', () => {

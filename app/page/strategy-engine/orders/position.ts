@@ -1,6 +1,11 @@
 import { wholePosition } from '../../../shared/exit-cover';
 import type { OrderSide } from '../../../shared/manual-orders';
 import type { StrategyContext, StrategyPosition } from '../../../shared/strategy-context';
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+
+/** Where a strategy only looks after what it has bought, the user's shares are none of its business. */
+export const tradedContextOf = ({ context, isExitOnly }: ClientStrategyEvaluation) =>
+  isExitOnly ? { ...context, position: context.ownPosition } : context;
 
 /**
  * Returns the position that a strategy can close: the account's, or its own, if the account shows less of it
