@@ -6,7 +6,7 @@ import type { Check, Evidence } from '.';
 import { listLosses } from './check-limits';
 import { divideShares } from './divide-shares';
 import { findHolding } from './ledger';
-import { countOwn, couldWork, listPrices } from './moments';
+import { countOwn, couldWork, goBack, listPrices } from './moments';
 import { NEWS_MS } from './references';
 
 /** A minute, and some time on the way. */
@@ -68,8 +68,11 @@ const endsApproval: IsTrue = ({ entry: { strategyId, status, payload }, at }, { 
   computer.strategies.list(strategyId, at, at)[0]?.status === 'deleted';
 
 /** Whether something kept the order from its way, or could have: the simulation alone never does. */
-const wasHeldUp: IsTrue = ({ entry, at }, evidence) =>
-  !couldWork(evidence, Date.parse(entry.createdAt!) - MAX_PAUSE_MS, at);
+const wasHeldUp: IsTrue = ({ entry: { createdAt, symbol }, at }, evidence) => {
+  const since = Date.parse(createdAt!) - MAX_PAUSE_MS;
+  // Without trades, there is no price to act on.
+  return !couldWork(evidence, since, at) || !evidence.market.isTrading(symbol!, since);
+};
 
 /** These introduce a reason, or say what became of the exits. */
 const remarks = [
@@ -139,10 +142,17 @@ const reasons: Record<string, IsTrue> = {
       .reduce((sum, { quantity }) => sum + quantity, 0);
     return sharesOf(strategyId) === 0 || closed >= payload!.quantity;
   },
+  // The log names what it could close: perhaps shares of its own that the account didn't show yet.
   POSITION_CHANGED: ({ entry, at }, evidence) =>
-    Math.trunc(findHolding(entry.symbol!, at, evidence)?.quantity ?? 0) !==
-    entry.position!.quantity,
-  'risk-max-trades-hit': ({ entry, at, log }, { plan, computer }) => {
+    evidence.computer.runs.some(
+      (run) =>
+        run.strategyId === entry.strategyId &&
+        run.symbol === entry.symbol &&
+        run.at === Date.parse(entry.createdAt!) &&
+        Math.trunc(run.held) !== Math.trunc(findHolding(run.symbol, at, evidence)?.quantity ?? 0),
+    ),
+  'risk-max-trades-hit': ({ entry, at, log }, evidence) => {
+    const { plan, computer } = evidence;
     const sent = log.filter(
       (other) =>
         other.id !== entry.id &&
@@ -152,7 +162,7 @@ const reasons: Record<string, IsTrue> = {
         [entry.account?.accountKey, null].includes(other.account?.accountKey) &&
         // It counts while a window tries to send it, whatever becomes of that.
         (other.status === 'submitting' || writtenAt(other) > at - NEWS_MS) &&
-        writtenAt(other) < at + NEWS_MS &&
+        goBack(evidence, writtenAt(other), NEWS_MS) < at &&
         etDateOf(other.createdAt) === etDateOf(at),
     );
     // Without an answer from the server, the window can't know whether it was sent.
