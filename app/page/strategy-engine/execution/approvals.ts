@@ -121,6 +121,8 @@ export function createApprovals({
   }
 
   return {
+    findKnown,
+
     /**
      * Withdraws orders of earlier days, entries of strategies that have changed since, and exits of
      * positions that have been closed otherwise.

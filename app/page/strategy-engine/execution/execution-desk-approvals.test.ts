@@ -236,6 +236,9 @@ describe('an approval', () => {
       return pendingManualRecords.filter(({ payload }) => payload.side === 'buy');
     };
     expect(await listEntries(first)).toEqual([]);
+    const restored = await openPage();
+    await restored.evaluate([{ ...manual, isLate: true }]);
+    expect(restored.getView().failedRecords).toEqual([]);
     await vi.advanceTimersByTimeAsync(1000);
     if (between) await first.evaluate([{ ...manual, ...between }]);
     expect(await listEntries(await openPage())).toHaveLength(expected);

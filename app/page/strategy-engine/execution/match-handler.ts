@@ -131,7 +131,9 @@ export function createMatchHandler({
     if (context.accountStatus === 'none') reportRefusal(record, codedText('BROKER_NOT_SET_UP'));
     else if (isTooLate || (isEntry && journal.hasEnteredBefore(record))) {
       const reason = codedText(isTooLate ? 'TOO_LATE_FOR_ENTRY' : 'SIGNAL_USED');
-      if (!journal.findEarlier(record)) reportRefusal(record, reason);
+      // A page that starts restores the last match, which may repeat what the user has been asked.
+      const isKnown = journal.findEarlier(record) ?? approvals.findKnown(record);
+      if (!isKnown) reportRefusal(record, reason);
     } else if (isLive) {
       handleLive(run, record);
     } else if (!journal.findEarlier(record)) {
