@@ -6,7 +6,7 @@ import type { Check, Evidence } from '.';
 import { listLosses } from './check-limits';
 import { divideShares } from './divide-shares';
 import { findHolding } from './ledger';
-import { countOwn, couldWork, goBack, listPrices } from './moments';
+import { countOwn, couldWork, goBack, hasNews, listPrices } from './moments';
 import { NEWS_MS } from './references';
 
 /** A minute, and some time on the way. */
@@ -70,8 +70,8 @@ const endsApproval: IsTrue = ({ entry: { strategyId, status, payload }, at }, { 
 /** Whether something kept the order from its way, or could have: the simulation alone never does. */
 const wasHeldUp: IsTrue = ({ entry: { createdAt, symbol }, at }, evidence) => {
   const since = Date.parse(createdAt!) - MAX_PAUSE_MS;
-  // Without trades, there is no price to act on.
-  return !couldWork(evidence, since, at) || !evidence.market.isTrading(symbol!, since);
+  // Without news, there is no price to act on.
+  return !couldWork(evidence, since, at) || !hasNews(evidence, symbol!, since);
 };
 
 /** These introduce a reason, or say what became of the exits. */

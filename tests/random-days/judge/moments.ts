@@ -16,28 +16,31 @@ export const MAX_AGE_MS = 240_000;
 /** What happens so soon after a window was there isn't missed. */
 const SIGHT_MS = 10_000;
 
+/** Whether an open window heard of each trade of the symbol, and there were some. */
+export const hasNews = ({ market, computer }: Evidence, symbol: string, at: number): boolean =>
+  computer.wasOpen(at, at) &&
+  computer.offline.every(({ from, to }) => at < from || at > to) &&
+  market.isTrading(symbol, at) &&
+  !market.findFeedFault(at);
+
 /**
  * Returns the prices since a time that a window may have had, latest first: while it slept or was offline, its
  * feed was down or nobody traded, it kept older ones.
  */
 export function listPrices(
-  { clock, market, computer }: Evidence,
+  evidence: Evidence,
   symbol: string,
   time: number,
   since = time - MAX_AGE_MS,
 ): number[] {
+  const { clock, market } = evidence;
   const prices = new Set<number>();
   let heardMs = 0;
   const latest = Math.floor(time / TICK_MS) * TICK_MS;
   for (let at = latest; at >= since && heardMs < MAX_AWAKE_AGE_MS; at -= TICK_MS) {
     prices.add(market.rescale(symbol, market.latestPrice(symbol, at), at, time));
-    const isOffline = computer.offline.some(({ from, to }) => from <= at && at <= to);
-    const hasNews =
-      computer.wasOpen(at, at) &&
-      !isOffline &&
-      market.isTrading(symbol, at) &&
-      !market.findFeedFault(at);
-    if (hasNews) heardMs += clock.countAwakeMs(at, Math.min(at + TICK_MS, time));
+    if (hasNews(evidence, symbol, at))
+      heardMs += clock.countAwakeMs(at, Math.min(at + TICK_MS, time));
   }
   return [...prices];
 }

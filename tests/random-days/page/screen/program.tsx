@@ -72,7 +72,8 @@ export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
     listMissedChanges: () => desk.broker.get().trades?.missedChanges ?? [],
     readStrategies() {
       const { runs, orders } = desk.strategies.get();
-      const { records = [], pendingManualRecords = [], failedRecords = [] } = orders ?? {};
+      const { pendingManualRecords = [], failedRecords = [], limitedRecords = [] } = orders ?? {};
+      const records = [...(orders?.records ?? []), ...limitedRecords];
       const cards = { approvals: pendingManualRecords, failures: failedRecords };
       return { runs, records, ...cards, awaitingConsent };
     },

@@ -90,7 +90,7 @@ export type ShownAccount = Figures<
 
 export interface ShownStrategies {
   runs: readonly ClientStrategyEvaluation[];
-  /** Their orders of this visit, newest first. */
+  /** Their orders of this visit, and today's entries that a daily limit has held back. */
   records: readonly StrategyExecutionRecord[];
   /** Those whose card asks for approval. */
   approvals: readonly StrategyExecutionRecord[];
