@@ -8,8 +8,6 @@ import { isByHand, isFromSite } from './references';
 /** Shorter ones are no news. */
 const ABSENCE_MS = 12 * 60_000;
 const MINUTE_MS = 60_000;
-/** What fills as one begins or ends may have been sent by whoever was there. */
-const NEAR_MS = 2 * MINUTE_MS;
 
 /** The notice rounds parts of shares. */
 const isSameCount = (one: number, other: number) => Math.abs(one - other) < 1e-5;
@@ -35,9 +33,9 @@ function findUntold(evidence: Evidence, last: number, at: number, changes: Posit
   if (at - last < ABSENCE_MS) return [];
   return SYMBOLS.flatMap((symbol) => {
     const isOfAbsence = (one: Change) => one.symbol === symbol && one.time > last && one.time <= at;
+    // What fills as one begins or ends may have been sent by whoever was there.
     const isNear = ({ time }: Change) =>
-      time < last + NEAR_MS ||
-      [0, 1, 2].some((minutes) => wasSeen(evidence, time + minutes * MINUTE_MS));
+      [-2, -1, 0, 1, 2].some((minutes) => wasSeen(evidence, time + minutes * MINUTE_MS));
     const isOfStrategy = (fill: Fill) => !isByHand(fill.orderRef) && !hasWaited(evidence, fill);
     const fills = evidence.fills.filter(isOfAbsence);
     const missed = fills.filter((fill) => !isNear(fill));
