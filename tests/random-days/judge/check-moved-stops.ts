@@ -35,7 +35,9 @@ export const checkMovedStops: Check = (evidence) => {
         (order) => ownPriceOf(order) === null || isNear(order.stopPrice, run.ask!.order.stopPrice!),
       )
       .reduce((sum, { quantity, filled }) => sum + quantity - filled, 0);
-    return covered >= held || isTold(evidence, { id, symbol, action: 'protect', since: at, look })
+    // Whoever has rejected a move isn't asked about the next one.
+    const duty = { id, symbol, action: 'protect', since: at, look, isRepeated: true } as const;
+    return covered >= held || isTold(evidence, duty)
       ? []
       : [
           `${id} wanted a stop-loss for ${held} ${symbol} at ${run.ask!.order.stopPrice}: ${covered} have it.`,
