@@ -38,6 +38,9 @@ const initialState = {
   isUnseen: false,
 };
 
+/** The job whose failure the user has seen. The server reports it for half an hour. */
+let seenFailure: string | undefined;
+
 /** Shows the progress of a job, and then its brief or why it failed. */
 async function awaitBrief(
   brief: Store<typeof initialState>,
@@ -56,8 +59,9 @@ async function awaitBrief(
   }
   const job = await follow().catch(() => null);
   if (signal.aborted) return;
-  const { result: record, error, code, values } = job ?? {};
+  const { id, result: record, error, code, values } = job ?? {};
   if (record) return brief.set({ jobPhase: null, record, newerPhase: null, isUnseen: true });
+  seenFailure = id;
   const reason = { text: error || t('briefing.error'), code, values };
   brief.set({ jobPhase: null, error: translateCodedText(t, reason) });
 }
@@ -88,7 +92,9 @@ export function useDailyBrief(
           briefingId,
           isCollapsed: !wasLeftOpen(briefingId),
         });
-        if (job) void awaitBrief(brief, Promise.resolve(job), signal, t);
+        if (job && job.id !== seenFailure) {
+          void awaitBrief(brief, Promise.resolve(job), signal, t);
+        }
       },
       () => {
         if (!signal.aborted) brief.set({ isLoading: false, error: t('briefing.error') });
