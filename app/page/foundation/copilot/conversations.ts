@@ -55,6 +55,9 @@ function conversationTitle(messages: readonly CopilotTurn[]): string {
   return `${title.slice(0, MAX_TITLE_LENGTH - 1).join('')}…`;
 }
 
+const isCard = (value: unknown): value is CopilotCard =>
+  isRecord(value) && typeof value['type'] === 'string';
+
 function restoreChatMessage(value: unknown): StoredChatMessage | null {
   if (!isRecord(value)) return null;
   const { id, role, content, createdAt, strategyIds, cards } = value;
@@ -66,7 +69,7 @@ function restoreChatMessage(value: unknown): StoredChatMessage | null {
     content,
     ...(typeof createdAt === 'string' && { createdAt }),
     ...(Array.isArray(strategyIds) && { strategyIds: strategyIds.map(readText) }),
-    ...(Array.isArray(cards) && { cards: cards.filter(isRecord) as object[] as CopilotCard[] }),
+    ...(Array.isArray(cards) && { cards: cards.filter(isCard) }),
   };
 }
 

@@ -124,12 +124,15 @@ it('stops answering when the window closes, and saves what has streamed', async 
   expect(loadCopilotConversations()[0]?.messages.at(-1)?.content).toBe('First half');
 });
 
-it('opens a chat whose proposal an older version has stored', async () => {
-  const cards = [{ type: 'alertDraft', draft: { title: 'Old' } }];
-  const messages = [{ role: 'assistant', content: 'Prepared.', cards }];
+it('goes on with a chat whose proposals can no longer be shown', async () => {
+  const cards = [{ type: 'strategyRunDraft', draft: { name: 'Old' } }, { draft: {} }];
+  const messages = [{ role: 'assistant', content: 'Started it?', cards }];
   const conversations = [{ id: 'old', updatedAt: new Date(), messages }];
   localStorage.setItem('watchlist_copilot_chat_history_v2', JSON.stringify({ conversations }));
   show();
-  await sees('Prepared.');
+  await sees('Started it?');
   await sees('This proposal comes from an older version.');
+  await ask('Alert me');
+  await propose();
+  await expect.element(button('Arm alert')).toBeVisible();
 });

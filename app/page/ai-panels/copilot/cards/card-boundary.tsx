@@ -7,12 +7,21 @@ function OutdatedProposal() {
   return <Notice tone="warn">{t('copilot.outdatedProposal')}</Notice>;
 }
 
-/** After an update, a stored proposal may lack what its card needs. The chat must open all the same. */
-export class CardBoundary extends Component<{ children: ReactNode }, { hasFailed: boolean }> {
+interface CardBoundaryProps {
+  onFailure: () => void;
+  children: ReactNode;
+}
+
+/** After an update, a stored proposal may lack what its card needs. The chat must go on all the same. */
+export class CardBoundary extends Component<CardBoundaryProps, { hasFailed: boolean }> {
   override state = { hasFailed: false };
 
   static getDerivedStateFromError() {
     return { hasFailed: true };
+  }
+
+  override componentDidCatch() {
+    this.props.onFailure();
   }
 
   override render() {

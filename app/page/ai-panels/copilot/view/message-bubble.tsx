@@ -17,6 +17,7 @@ import {
 import { StrategyLabCard } from '../cards/strategy-lab-card';
 import { StrategyRunCard } from '../cards/strategy-run-card';
 import { useCopilot, useIsSending } from '../state/copilot';
+import { dropDraft, isDraftCard } from '../state/drafts';
 import { retryLastUserMessage } from '../state/send-message';
 import type { CopilotChatMessage } from '../types';
 import { CopyMessageButton } from './copy-message-button';
@@ -68,12 +69,16 @@ function AnswerCard({ card }: { card: CopilotCard }) {
 }
 
 function AssistantMessage({ content, cards, importOptions, installAgent }: CopilotChatMessage) {
+  const copilot = useCopilot();
   return (
     <AssistantFrame>
       <MarkdownMessage markdown={content} direction={detectTextDirection(content)} />
       {importOptions && <ImportOptions />}
       {cards?.map((card, index) => (
-        <CardBoundary key={index}>
+        <CardBoundary
+          key={index}
+          onFailure={() => isDraftCard(card) && dropDraft(copilot, card.draft)}
+        >
           <AnswerCard card={card} />
         </CardBoundary>
       ))}
