@@ -55,11 +55,13 @@ export function findShownPredictions(
     .filter((prediction) => prediction !== undefined);
 }
 
-const choiceKey = ({ provider, horizonMinutes, targetPercent }: DirectionState, symbol: string) =>
-  [symbol, provider, horizonMinutes, targetPercent].join();
+const choiceKey = (
+  { provider, horizonMinutes, targetPercent }: DirectionState,
+  symbol: string | null,
+) => [symbol, provider, horizonMinutes, targetPercent].join();
 
 /** Returns why the last request failed, if it was for exactly the current choices. */
-export function findShownFailure(direction: DirectionState, symbol: string) {
+export function findShownFailure(direction: DirectionState, symbol: string | null) {
   const { failure } = direction;
   return failure?.choice === choiceKey(direction, symbol) ? failure : null;
 }

@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { AiDirectionPanel } from '../../ai-panels';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
@@ -14,11 +15,17 @@ export function Direction() {
   const desk = useDesk();
   const symbol = useStore(desk.list, (state) => state.selectedSymbol);
   const direction = useStore(desk.direction, (state) => state);
+  const failure = findShownFailure(direction, symbol);
+  useEffect(() => {
+    if (!failure) return;
+    // The user has seen it.
+    return () => desk.direction.set((now) => (now.failure === failure ? { failure: null } : {}));
+  }, [desk, failure]);
   if (!symbol) return null;
   return (
     <AiDirectionPanel
       {...direction}
-      failure={findShownFailure(direction, symbol)}
+      failure={failure}
       symbol={symbol}
       onProviderChange={(provider) => choosePredictionProvider(desk, provider)}
       onHorizonChange={(horizonMinutes) => desk.direction.set({ horizonMinutes })}

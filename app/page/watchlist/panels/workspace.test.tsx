@@ -10,7 +10,9 @@ import { I18nProvider } from '../../foundation/i18n';
 import { createTranslate } from '../../foundation/i18n/translate';
 import { createDesk, DeskContext, type Desk } from '../desk/desk';
 import { addSymbol, changeItem } from '../list/list-changes';
+import { selectSymbol } from '../list/select-symbol';
 import { useStoredWatchlist } from '../list/use-stored-watchlist';
+import { Direction } from './direction';
 import { runAnalysisAction } from './stock-analysis';
 import { Rail } from './rail';
 import { WatchList } from './watch-list';
@@ -192,6 +194,30 @@ describe('panels', () => {
     openTicket();
     show('SPY');
     await expect.element(page.getByLabelText('Quantity')).toHaveValue(30);
+  });
+
+  it('show why a prediction failed until the user looks elsewhere', async () => {
+    flushSync(() =>
+      root.render(
+        <I18nProvider>
+          <DeskContext value={desk}>
+            <Direction />
+          </DeskContext>
+        </I18nProvider>,
+      ),
+    );
+    const generate = page.getByRole('button', { name: 'Generate Prediction' });
+    const failure = page.getByText('must be a positive number');
+    await page.getByLabelText('Set target percent').fill('0');
+    await generate.click();
+    await expect.element(failure).toBeVisible();
+    await generate.click();
+    await expect.element(failure).toBeVisible();
+    selectSymbol(desk, 'QQQ');
+    await expect.element(failure).not.toBeInTheDocument();
+    selectSymbol(desk, 'SPY');
+    await expect.element(page.getByText('estimate for SPY')).toBeVisible();
+    await expect.element(failure).not.toBeInTheDocument();
   });
 
   it('open the tab that receives a prompt or an order', () => {
