@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react';
 import { useAuth } from '../../foundation/auth';
 import { StrategySignalNotices } from '../../strategy-lab';
-import { StockAnalysisDialog } from '../panels/stock-analysis-dialog';
+import { StockAnalysisDialogs } from '../panels/stock-analysis-dialog';
 import { createDesk, DeskContext } from './desk';
 import { DeskWork } from './desk-work';
 
@@ -11,7 +11,7 @@ function UserDesk({ userId, children }: { userId?: string | undefined; children:
     <DeskContext value={desk}>
       <DeskWork desk={desk} />
       <StrategySignalNotices />
-      <StockAnalysisDialog />
+      <StockAnalysisDialogs />
       {children}
     </DeskContext>
   );

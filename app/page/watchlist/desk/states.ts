@@ -216,8 +216,7 @@ export const initialPanels = {
 };
 export type PanelsState = typeof initialPanels;
 
-/** The AI analysis that is open. It goes on while another symbol or screen is shown. */
-export const initialAnalysis = {
-  symbol: null as string | null,
-  progress: null as StockAnalysisProgress | null,
-};
+/**
+ * The progress of the open AI analyses by symbol. They go on while another symbol or screen is shown.
+ */
+export type AnalysesState = Partial<Record<string, StockAnalysisProgress | null>>;

@@ -75,8 +75,8 @@ function AnalyzeButton() {
   const desk = useDesk();
   const isChartLoading = useStore(desk.chart, (state) => state.isLoading);
   const symbol = useStore(desk.list, (state) => state.selectedSymbol);
-  const progress = useStore(desk.analysis, (state) => state.symbol === symbol && state.progress);
-  const { loading = false, statusText, error } = progress || {};
+  const progress = useStore(desk.analyses, (analyses) => analyses[symbol ?? '']);
+  const { loading = false, statusText, error } = progress ?? {};
   const label = error ? 'stockAnalysis.launch.retry' : 'watchlistSnapshot.analyze';
   return (
     <Button

@@ -23,8 +23,8 @@ function OpenAnalysis({ symbol }: { symbol: string }) {
         lastPrice={lastPrice}
         marketSessionHint={session}
         buildContext={() => buildCopilotContext(desk)}
-        onClose={() => closeStockAnalysis(desk)}
-        onProgressChange={(progress) => desk.analysis.set({ progress })}
+        onClose={() => closeStockAnalysis(desk, symbol)}
+        onProgressChange={(progress) => desk.analyses.set({ [symbol]: progress })}
         onApplyAnnotations={(analysis) =>
           desk.chart.set({ annotations: toChartAnnotations(analysis) })
         }
@@ -37,10 +37,12 @@ function OpenAnalysis({ symbol }: { symbol: string }) {
 }
 
 /**
- * The AI analysis, from its launch until it is closed. It belongs beside the screens, so that it goes on
- * whatever the user looks at. It shows on the home screen, while its symbol is selected.
+ * The AI analyses, each from its launch until it is closed. They belong beside the screens, so that they
+ * go on whatever the user looks at. Each shows on the home screen, while its symbol is selected.
  */
-export function StockAnalysisDialog() {
-  const symbol = useStore(useDesk().analysis, (state) => state.symbol);
-  return symbol && <OpenAnalysis key={symbol} symbol={symbol} />;
+export function StockAnalysisDialogs() {
+  const analyses = useStore(useDesk().analyses, (state) => state);
+  return Object.keys(analyses)
+    .filter((symbol) => analyses[symbol])
+    .map((symbol) => <OpenAnalysis key={symbol} symbol={symbol} />);
 }

@@ -13,7 +13,6 @@ import type { OrderPrefill } from '../../trading';
 import { findPosition, toListedSymbol } from '../broker/position-prices';
 import { getSelectedQuote } from '../chart-data/selected-quote';
 import type { Desk } from '../desk/desk';
-import { initialAnalysis } from '../desk/states';
 import { addSymbol } from '../list/list-changes';
 import { askCopilot, startStrategyIntro, suggestOrder } from './workspace-actions';
 
@@ -21,15 +20,15 @@ import { askCopilot, startStrategyIntro, suggestOrder } from './workspace-action
 const MIN_BREAKOUT = 0.001;
 
 /** Starts the analysis at once; its dialog appears when there is something to show. */
-export function launchStockAnalysis({ analysis, list }: Desk, t: Translate): void {
+export function launchStockAnalysis({ analyses, list }: Desk, t: Translate): void {
+  const { selectedSymbol } = list.get();
+  if (!selectedSymbol) return;
   const statusText = t('stockAnalysis.launch.starting');
-  analysis.set({
-    symbol: list.get().selectedSymbol,
-    progress: { loading: true, ready: false, statusText, error: null },
-  });
+  analyses.set({ [selectedSymbol]: { loading: true, ready: false, statusText, error: null } });
 }
 
-export const closeStockAnalysis = ({ analysis }: Desk) => analysis.set(initialAnalysis);
+export const closeStockAnalysis = ({ analyses }: Desk, symbol: string) =>
+  analyses.set({ [symbol]: null });
 
 const writePrice = (price: number | null) =>
   price === null ? absentFigure : formatAnalysisPrice(price);
@@ -93,7 +92,7 @@ export function askAnalysisFollowUp(
   t: Translate,
 ): void {
   askCopilot(desk, t('stockAnalysis.copilot.followUpWithSymbol', { symbol, prompt }));
-  closeStockAnalysis(desk);
+  closeStockAnalysis(desk, symbol);
 }
 
 /** Carries out an action of the analysis. All but adding the symbol to the watchlist close it. */
@@ -111,5 +110,5 @@ export function runAnalysisAction(
   else if (action === 'prepare_trade') suggestOrder(desk, toOrderPrefill(desk, analysis, t));
   else if (action === 'add_alert') askCopilot(desk, alertPrompt(analysis, t));
   else askCopilot(desk, explanationPrompt(analysis, t));
-  closeStockAnalysis(desk);
+  closeStockAnalysis(desk, analysis.symbol);
 }

@@ -306,10 +306,11 @@ describe('panels', () => {
       'Explain the analysis you just produced for TSLA: bias Long, headline "Calm". Dig deeper into why momentum looks like strong and what could invalidate the trade idea.',
     ],
   ])('carry out the analysis action %s', (action, panels, prompt) => {
-    desk.analysis.set({ symbol: 'TSLA' });
+    const progress = { loading: false, ready: true, statusText: null, error: null };
+    desk.analyses.set({ TSLA: progress });
     flushSync(() => runAnalysisAction(desk, action, analysis, createTranslate('en')));
     expect(desk.panels.get()).toMatchObject(panels);
-    expect(desk.analysis.get().symbol).toBe(action === 'add_to_watchlist' ? 'TSLA' : null);
+    expect(desk.analyses.get()['TSLA']).toBe(action === 'add_to_watchlist' ? progress : null);
     expect(desk.panels.get().copilotPrompt?.text).toBe(prompt);
     expect(desk.list.get().symbols.includes('TSLA')).toBe(action === 'add_to_watchlist');
   });
