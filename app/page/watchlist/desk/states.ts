@@ -166,20 +166,19 @@ export const initialStrategies = {
 };
 export type StrategiesState = typeof initialStrategies;
 
+export interface DirectionRequest {
+  loading: boolean;
+  failure: { message: string; httpStatus: number | null; details: string | null } | null;
+}
+
 /** The agents' direction predictions. */
 export const initialDirection = {
   provider: 'codex' as DirectionProviderChoice,
   horizonMinutes: 5 as 5 | 10 | 15 | 30,
   /** As typed. */
   targetPercent: '0.5',
-  loading: false,
-  failure: null as {
-    /** The `choiceKey` that was requested. */
-    choice: string;
-    message: string;
-    httpStatus: number | null;
-    details: string | null;
-  } | null,
+  /** The latest ones by symbol and choices. */
+  requests: {} as Readonly<Record<string, DirectionRequest>>,
   predictions: {} as Readonly<Record<string, StoredDirectionPrediction>>,
 };
 export type DirectionState = typeof initialDirection;

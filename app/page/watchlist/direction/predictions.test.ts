@@ -7,8 +7,8 @@ import type { Translate } from '../../foundation/i18n';
 import { createDesk, type Desk } from '../desk/desk';
 import type { PendingPrediction } from '../types';
 import {
-  findShownFailure,
   findShownPredictions,
+  findShownRequest,
   requestDirectionPredictions,
 } from './request-predictions';
 import {
@@ -115,6 +115,7 @@ describe('requestDirectionPredictions', () => {
     desk = createDesk();
     desk.direction.set({ provider: 'both', targetPercent: '0.50' });
   });
+  const requestOf = (symbol: string) => findShownRequest(desk.direction.get(), symbol);
   const shown = () =>
     findShownPredictions(desk.direction.get(), desk.list.get().selectedSymbol, 'en').map(
       ({ provider }) => provider,
@@ -126,7 +127,7 @@ describe('requestDirectionPredictions', () => {
     expect(generate.mock.calls[1]).toMatchObject([
       { symbol: 'SPY', provider: 'claude', targetPercent: 0.5, contextMode: 'bars_only_ohlcv' },
     ]);
-    expect(desk.direction.get()).toMatchObject({ loading: false, failure: null });
+    expect(requestOf('SPY')).toEqual({ loading: false, failure: null });
     expect(shown()).toEqual(['codex', 'claude']);
 
     desk.direction.set({ horizonMinutes: 10 });
@@ -169,7 +170,7 @@ describe('requestDirectionPredictions', () => {
       return { ...reply, verdict: 'insufficient_data' };
     });
     await requestDirectionPredictions(desk, 'en', t);
-    expect(desk.direction.get().failure).toMatchObject({
+    expect(requestOf('SPY').failure).toMatchObject({
       message: 'aiDirection.error.partial',
       httpStatus: 502,
       details: 'One provider failed while the other succeeded.\nHTTP 502\ndetails: The tool ended.',
@@ -182,7 +183,7 @@ describe('requestDirectionPredictions', () => {
   it('reports the first failure where it was requested, also after a look elsewhere', async () => {
     generate.mockRejectedValue(new Error('No connection'));
     await requestDirectionPredictions(desk, 'en', t);
-    expect(findShownFailure(desk.direction.get(), 'SPY')).toMatchObject({
+    expect(requestOf('SPY').failure).toMatchObject({
       message: 'aiDirection.error.generateFailed',
       httpStatus: null,
       details: 'client: No connection',
@@ -190,20 +191,22 @@ describe('requestDirectionPredictions', () => {
     const body = { error: 'Failed', code: 'AGENT_NOT_INSTALLED', values: { agent: 'Codex' } };
     generate.mockRejectedValue(new ApiRequestError('Failed', 500, body));
     await requestDirectionPredictions(desk, 'en', t);
-    expect(desk.direction.get().failure).toMatchObject({ details: 'AGENT_NOT_INSTALLED' });
+    expect(requestOf('SPY').failure).toMatchObject({ details: 'AGENT_NOT_INSTALLED' });
     const request = requestDirectionPredictions(desk, 'en', t);
     desk.list.set({ selectedSymbol: 'QQQ' });
+    expect(requestOf('SPY').loading).toBe(true);
+    expect(requestOf('QQQ').loading).toBe(false);
     await request;
-    expect(findShownFailure(desk.direction.get(), 'QQQ')).toBeNull();
-    expect(findShownFailure(desk.direction.get(), 'SPY')).not.toBeNull();
+    expect(requestOf('QQQ').failure).toBeNull();
+    expect(requestOf('SPY').failure).not.toBeNull();
     desk.direction.set({ horizonMinutes: 10 });
-    expect(findShownFailure(desk.direction.get(), 'SPY')).toBeNull();
+    expect(requestOf('SPY').failure).toBeNull();
   });
 
   test.each(['abc', '0', '-1', ''])('rejects the target %j', async (targetPercent) => {
     desk.direction.set({ targetPercent });
     await requestDirectionPredictions(desk, 'en', t);
     expect(generate).not.toHaveBeenCalled();
-    expect(desk.direction.get().failure).toMatchObject({ httpStatus: 400 });
+    expect(requestOf('SPY').failure).toMatchObject({ httpStatus: 400 });
   });
 });

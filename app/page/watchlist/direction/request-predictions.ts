@@ -15,7 +15,7 @@ import {
 } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
-import type { DirectionState } from '../desk/states';
+import type { DirectionRequest, DirectionState } from '../desk/states';
 import type { DirectionProviderChoice, StoredDirectionPrediction } from '../types';
 import { readDirectionContext } from './direction-context';
 import {
@@ -25,7 +25,7 @@ import {
   readTargetPercent,
 } from './prediction-store';
 
-type Failure = Omit<NonNullable<DirectionState['failure']>, 'choice'>;
+const idle: DirectionRequest = { loading: false, failure: null };
 
 const logger = createLogger('WatchList');
 
@@ -55,15 +55,20 @@ export function findShownPredictions(
     .filter((prediction) => prediction !== undefined);
 }
 
-const choiceKey = (
+const requestKey = (
   { provider, horizonMinutes, targetPercent }: DirectionState,
   symbol: string | null,
 ) => [symbol, provider, horizonMinutes, targetPercent].join();
 
-/** Returns why the last request failed, if it was for exactly the current choices. */
-export function findShownFailure(direction: DirectionState, symbol: string | null) {
-  const { failure } = direction;
-  return failure?.choice === choiceKey(direction, symbol) ? failure : null;
+/** Returns the state of the last request for exactly the current choices. */
+export const findShownRequest = (direction: DirectionState, symbol: string | null) =>
+  direction.requests[requestKey(direction, symbol)] ?? idle;
+
+/** Once the user has seen its failure. */
+export function dropRequest({ direction }: Desk, seen: DirectionRequest): void {
+  direction.set(({ requests }) => ({
+    requests: Object.fromEntries(Object.entries(requests).filter(([, one]) => one !== seen)),
+  }));
 }
 
 /** Starts tracking the prediction, unless the agent had too little data for one. */
@@ -96,7 +101,7 @@ function beginTracking(reply: DirectionPredictionReply): StoredDirectionPredicti
 
 const readText = (value: unknown) => (typeof value === 'string' && value.trim()) || null;
 
-function describeFailure(reason: unknown, t: Translate): Failure {
+function describeFailure(reason: unknown, t: Translate) {
   const fallback = t('aiDirection.error.generateFailed');
   const cause = requestErrorText(reason, fallback);
   if (cause.code && isTextKey(cause.code))
@@ -126,20 +131,21 @@ export async function requestDirectionPredictions(
   t: Translate,
 ): Promise<void> {
   const { direction, list } = desk;
-  const { provider, horizonMinutes, targetPercent: text, loading } = direction.get();
+  const { provider, horizonMinutes, targetPercent: text } = direction.get();
   const context = readDirectionContext(desk);
   const symbol = list.get().selectedSymbol;
-  if (!symbol || !context || loading) return;
+  if (!symbol || !context || findShownRequest(direction.get(), symbol).loading) return;
 
-  const choice = choiceKey(direction.get(), symbol);
+  const key = requestKey(direction.get(), symbol);
+  const update = (request: DirectionRequest) =>
+    direction.set(({ requests }) => ({ requests: { ...requests, [key]: request } }));
   const targetPercent = readTargetPercent(text);
   if (targetPercent === null) {
     const message = t('aiDirection.error.invalidTarget');
     const details = t('aiDirection.error.invalidTargetHint');
-    direction.set({ failure: { choice, message, httpStatus: 400, details } });
-    return;
+    return update({ loading: false, failure: { message, httpStatus: 400, details } });
   }
-  direction.set({ loading: true, failure: null });
+  update({ loading: true, failure: null });
   const parameters = { symbol, context, language, horizonMinutes, targetPercent } as const;
   const outcomes = await Promise.allSettled(
     providersOf(provider).map((one) => {
@@ -163,8 +169,7 @@ export async function requestDirectionPredictions(
       beginTracking(reply),
     );
   }
-  direction.set({ loading: false });
-  if (reasons.length === 0) return;
+  if (reasons.length === 0) return update(idle);
 
   logger.error('Failed to generate AI direction prediction:', reasons[0]);
   const failure = describeFailure(reasons[0], t);
@@ -174,5 +179,5 @@ export async function requestDirectionPredictions(
       .filter(Boolean)
       .join('\n');
   }
-  direction.set({ failure: { choice, ...failure } });
+  update({ loading: false, failure });
 }

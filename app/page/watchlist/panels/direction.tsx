@@ -5,8 +5,9 @@ import { useStore } from '../../foundation/store';
 import { useDesk } from '../desk/desk';
 import {
   choosePredictionProvider,
-  findShownFailure,
+  dropRequest,
   findShownPredictions,
+  findShownRequest,
   requestDirectionPredictions,
 } from '../direction/request-predictions';
 
@@ -15,17 +16,16 @@ export function Direction() {
   const desk = useDesk();
   const symbol = useStore(desk.list, (state) => state.selectedSymbol);
   const direction = useStore(desk.direction, (state) => state);
-  const failure = findShownFailure(direction, symbol);
-  useEffect(() => {
-    if (!failure) return;
-    // The user has seen it.
-    return () => desk.direction.set((now) => (now.failure === failure ? { failure: null } : {}));
-  }, [desk, failure]);
+  const request = findShownRequest(direction, symbol);
+  useEffect(
+    () => (request.failure ? () => dropRequest(desk, request) : undefined),
+    [desk, request],
+  );
   if (!symbol) return null;
   return (
     <AiDirectionPanel
       {...direction}
-      failure={failure}
+      {...request}
       symbol={symbol}
       onProviderChange={(provider) => choosePredictionProvider(desk, provider)}
       onHorizonChange={(horizonMinutes) => desk.direction.set({ horizonMinutes })}
