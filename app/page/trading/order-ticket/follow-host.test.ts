@@ -70,8 +70,10 @@ it('never lets a click do the opposite, when the position changes under the user
   const stoppedOut = hold(close, null);
   expect(stoppedOut).toMatchObject({ side: 'sell', quantity: '' });
   expect(hold(stoppedOut, null)).toBe(stoppedOut);
-  // A strategy has opened one.
-  expect(hold(open(), 60)).toMatchObject({ side: 'buy', quantity: '' });
+  // A strategy has opened one, and its order fills in parts.
+  const opened = hold(open(), 20);
+  expect(opened).toMatchObject({ side: 'buy', quantity: '' });
+  expect(hold(opened, 60)).toMatchObject({ side: 'buy', quantity: '' });
 
   const part = enterFields(close, { quantity: '5' });
   expect(hold(part, 5)).toMatchObject({ side: 'sell', quantity: '5' });

@@ -50,8 +50,9 @@ function followPosition(ticket: Ticket, held: number): Ticket {
   const next = { ...ticket, held };
   if (heldBefore === null) return next;
   if (stage === 'proposed') {
-    const isSameSide = closingSideOf(heldBefore) === closingSideOf(held);
-    return { ...next, quantity: isSameSide ? String(Math.abs(held)) : '' };
+    // Once cleared, it stays so: the rest of an order that fills in parts mustn't bring it back.
+    const isSameOrder = quantity !== '' && closingSideOf(heldBefore) === closingSideOf(held);
+    return { ...next, quantity: isSameOrder ? String(Math.abs(held)) : '' };
   }
   const countClosable = (shares: number) => (side === closingSideOf(shares) ? Math.abs(shares) : 0);
   const [before, left] = [countClosable(heldBefore), countClosable(held)];
