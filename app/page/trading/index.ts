@@ -8,7 +8,7 @@ export { computePositionFigures } from './positions/position-figures';
 export { openTickets } from './order-ticket/tickets';
 export * from './signal-alerts';
 export { strategySignalSource, type OrderEditRequest, type OrderPrefill } from './types';
-export { movablePriceOf, toEditRequest } from './working-orders';
+export { isAsEdited, movablePriceOf, toEditRequest } from './working-orders';
 
 // Lazy, because the first screen shows none of them.
 export const AccountOverviewPanel = lazyPanel(

@@ -32,6 +32,12 @@ export function toEditRequest(
   return { orderId, symbol, action, orderType, quantity, ...prices };
 }
 
+/** Whether the order is still as the edit found it. A strategy or another window may have moved it since. */
+export const isAsEdited = (
+  order: BrokerOrder,
+  { orderId, originalPrice }: OrderEditRequest,
+): boolean => order.orderId === orderId && movablePriceOf(order) === originalPrice;
+
 export interface ExitDistance {
   exit: BrokerOrder;
   price: number;

@@ -2,6 +2,7 @@
 import { wholePosition } from '../../../shared/exit-cover';
 import { isSameSymbol } from '../../../shared/symbols';
 import { writeOrderPrice } from '../order-prices';
+import { isAsEdited } from '../working-orders';
 import {
   applyEdit,
   applyOrderPrefill,
@@ -13,9 +14,9 @@ import { closingSideOf, readQuantity, signalOf, type Ticket, type TicketHost } f
 import { outdated } from './ticket-messages';
 import type { Tickets } from './tickets';
 
-/** Whether the edited order has filled, was cancelled, or got a new id with another change. */
+/** Whether the edited order has filled, was cancelled, or was changed elsewhere. */
 const hasEnded = ({ edit, isSending }: Ticket, { openOrders }: TicketHost) =>
-  edit !== null && !isSending && !openOrders.some(({ orderId }) => orderId === edit.orderId);
+  edit !== null && !isSending && !openOrders.some((order) => isAsEdited(order, edit));
 
 /** Whether what an unsent order was prepared for has changed while it was out of sight. */
 function isOutdated(ticket: Ticket, host: TicketHost, held: number): boolean {

@@ -71,7 +71,9 @@ const exit = {
 } as BrokerOrder;
 const alpaca: AccountName = { broker: 'alpaca', tradingMode: 'paper' };
 /** The one that is edited. */
-const working = [{ orderId: edit.orderId, symbol: 'AAPL', action: 'SELL' } as BrokerOrder];
+const working = [
+  { orderId: edit.orderId, symbol: 'AAPL', action: 'SELL', orderType: 'LMT', lmtPrice: 104 },
+] as BrokerOrder[];
 
 function Host({
   isOpen = true,
@@ -302,7 +304,7 @@ it('modifies price and quantity of a working order, and keeps the edit when the 
 });
 
 it('says where the exits of a moved entry are, and warns of one that its price has passed', async () => {
-  const entry = { ...exit, orderId: edit.orderId, role: 'parent', parentId: null } as BrokerOrder;
+  const entry = { ...exit, ...working[0], role: 'parent', parentId: null } as BrokerOrder;
   const stop = { ...exit, action: 'BUY', auxPrice: 110, parentId: edit.orderId } as BrokerOrder;
   root.render(<Host openOrders={[entry, stop]} />);
   async function move(price: string) {

@@ -10,7 +10,7 @@ import {
 } from '../../foundation/charts';
 import { formatFixed, formatMoney } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
-import { movablePriceOf, toEditRequest, type OrderEditRequest } from '../../trading';
+import { isAsEdited, movablePriceOf, toEditRequest, type OrderEditRequest } from '../../trading';
 import { labelAtEdges } from './edge-labels';
 import type { Box } from './label-placer';
 import { widenRange } from './widen-range';
@@ -79,7 +79,7 @@ export function showOrderLines({
   let isDragging = false;
 
   const shownPriceOf = (order: BrokerOrder) =>
-    edited?.orderId === order.orderId ? edited.newPrice : movablePriceOf(order);
+    edited && isAsEdited(order, edited) ? edited.newPrice : movablePriceOf(order);
 
   function draw(): void {
     const t = getTranslate();

@@ -155,6 +155,9 @@ describe('orders on the chart', () => {
     expect(Math.abs(findLine(stopY - 70) - (stopY - 60))).toBeLessThan(2);
     await change({ editedOrder: null });
     expect(findLine(limitY + 15)).toBe(stopY);
+    // The change waits in a ticket that isn't shown, and a strategy has moved the stop.
+    await change({ editedOrder: { ...request, originalPrice: 97 } });
+    expect(findLine(limitY + 15)).toBe(stopY);
   });
 
   it('are labelled at the edge beyond which they lie, and dragged from there', async () => {
