@@ -212,6 +212,14 @@ it.each<[string, Partial<TicketHost>, Partial<TicketHost>, Partial<TicketHost>]>
   expect(follow(leave(back), changed)).toMatchObject({ stage: 'proposed', message: null });
 });
 
+it('keeps what another screen hands over before the account has loaded, whatever was there', () => {
+  const typed = enterFields(open(), { quantity: '7' });
+  const morning = { today: '2026-12-31', shownAccount: undefined, orderPrefill: signal };
+  const prefilled = follow(leave(typed), morning);
+  const loaded = follow(prefilled, { today: '2026-12-31', openPositionQuantity: 5 });
+  expect(loaded).toMatchObject({ prefill: signal, quantity: '12' });
+});
+
 it('can’t send an order that was left, until the account shows whether it still makes sense', () => {
   const typed = enterFields(open(), { quantity: '7' });
   const loading = follow(leave(typed), { shownAccount: undefined });

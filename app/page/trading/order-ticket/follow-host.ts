@@ -69,10 +69,6 @@ const isFor = <Request extends { symbol: string }>(
   request: Request | null,
 ): request is Request => request !== null && isSameSymbol(request.symbol, symbol);
 
-/** Whether the ticket holds nothing that the user would miss, once they have looked elsewhere. */
-const isSpent = ({ stage, isSending }: Ticket) =>
-  stage === 'proposed' || (stage === 'sent' && !isSending);
-
 /** Returns the symbol's ticket as the host's props make it, and the same object when nothing has changed. */
 export function followHost({ bySymbol, choices, account }: Tickets, host: TicketHost): Ticket {
   const { symbol, lastPrice, shownAccount, today, orderToEdit, orderPrefill } = host;
@@ -80,8 +76,11 @@ export function followHost({ bySymbol, choices, account }: Tickets, host: Ticket
   const before = bySymbol[symbol];
   // Whoever looks at it the next morning comes back, too.
   const isReturn = before !== undefined && (before.isLeft || before.day !== today);
+  // Nothing is left to send, or a new order takes its place.
+  const isSpent =
+    isReturn && !before.isSending && (before.stage !== 'prepared' || isFor(symbol, orderPrefill));
   const isUnknown = before?.stage === 'proposed' && before.held === null;
-  const isBegun = before && !(isReturn && isSpent(before)) && !(isUnknown && shownAccount);
+  const isBegun = before && !isSpent && !(isUnknown && shownAccount);
   let next = isBegun ? before : proposeOrder(choices, host);
   // Until the account has loaded, nothing is known.
   if (shownAccount) {
