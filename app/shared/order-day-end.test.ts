@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { etToInstant, formatEtTimestamp } from './market-time';
-import { findEntryEnd } from './order-day-end';
+import { findOrderEnd } from './order-day-end';
 
 test.each([
   ['in the evening, for the next day', '2026-12-28 18:00', '2026-12-29 16:00'],
@@ -15,6 +15,6 @@ test.each([
   const [date, time] = sent.split(' ');
   const orderTime = new Date(etToInstant(date, time)!).toISOString();
   const entry = { symbol: 'AAPL', outsideRth: false, orderRef: 'PYSTRAT-1', orderTime, ...terms };
-  expect(formatEtTimestamp(findEntryEnd(entry))).toContain(end);
-  expect(findEntryEnd({ ...entry, orderRef: 'MANUAL-1' })).toBeNull();
+  expect(formatEtTimestamp(findOrderEnd(entry))).toContain(end);
+  expect(findOrderEnd({ ...entry, orderRef: 'MANUAL-1' })).toBeNull();
 });

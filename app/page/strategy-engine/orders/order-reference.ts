@@ -1,6 +1,6 @@
 import type { BrokerOrder } from '../../../shared/broker-records';
 import { isLeg } from '../../../shared/exit-cover';
-import { findEntryEnd } from '../../../shared/order-day-end';
+import { findOrderEnd } from '../../../shared/order-day-end';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import { isOrderOf } from '../../../shared/strategy-order-rules';
 import { isAgainstPosition, positionOf } from './position';
@@ -18,7 +18,7 @@ export function listPendingEntries(context: StrategyContext, strategyId: string)
     (order) =>
       !isLeg(order) &&
       isOrderOf(strategyId, order.orderRef) &&
-      Date.parse(context.runtime.generatedAt) < (findEntryEnd(order) ?? Infinity) &&
+      Date.parse(context.runtime.generatedAt) < (findOrderEnd(order) ?? Infinity) &&
       (hasExits(order) || !isAgainstPosition(order.action === 'BUY' ? 'buy' : 'sell', position)),
   );
 }

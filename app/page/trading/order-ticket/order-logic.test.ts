@@ -1,6 +1,10 @@
 import { expect, it } from 'vitest';
 import { on, open, signal, stopEdit } from './fixtures/ticket';
 import { buildOrderRequest, computeFigures, orderTicketPresets } from './order-logic';
+import type { Ticket } from './ticket';
+
+const build = (ticket: Ticket, figures = computeFigures(ticket, 100)) =>
+  buildOrderRequest('AAPL', ticket, figures, { outsideRth: true, tif: 'DAY', closesOnly: false });
 
 it.each([
   [
@@ -51,7 +55,7 @@ it.each([
 ])('builds the request for %s', (_name, ticket, expected) => {
   const figures = computeFigures(ticket, 100);
   expect(figures.isComplete).toBe(true);
-  const request = buildOrderRequest(ticket, figures, { symbol: 'AAPL', outsideRth: true });
+  const request = build(ticket, figures);
   expect(request).toMatchObject({ symbol: 'AAPL', outsideRth: true, ...expected });
   expect('stopLoss' in request).toBe(request.enableStopLoss);
 });
@@ -112,7 +116,7 @@ it.each([
     const ticket = open({ side, quantity: String(quantity), stopLoss: on('1') });
     const figures = computeFigures(ticket, 100, held);
     expect(figures).toMatchObject({ takesExits, isComplete: true });
-    const request = buildOrderRequest(ticket, figures, { symbol: 'AAPL', outsideRth: true });
+    const request = build(ticket, figures);
     expect(request.enableStopLoss).toBe(takesExits);
   },
 );
@@ -128,8 +132,7 @@ it.each([
 
 it('gives a stop-loss half a percent of room beyond its trigger', () => {
   const ticket = open({ stopLoss: on('1') });
-  const target = { symbol: 'AAPL', outsideRth: true };
-  const { stopLoss } = buildOrderRequest(ticket, computeFigures(ticket, 100), target);
+  const { stopLoss } = build(ticket);
   const room = expect.closeTo(98.505, 6) as number;
   expect(stopLoss).toEqual({ enabled: true, percent: 1, triggerPrice: 99, limitPrice: room });
 });
@@ -143,8 +146,7 @@ it.each([
   'a stop to %s with a position of %j and the trigger %s has the limit %d',
   (side, held, stop, limit) => {
     const ticket = open({ side, orderType: 'stop', prices: { limit: null, stop } });
-    const target = { symbol: 'AAPL', outsideRth: true };
-    const request = buildOrderRequest(ticket, computeFigures(ticket, 100, held), target);
+    const request = build(ticket, computeFigures(ticket, 100, held));
     expect(request.stopPrice).toBe(Number(stop));
     expect(request.limitPrice).toBeCloseTo(limit, 6);
   },

@@ -4,6 +4,7 @@ import { isStopLossPassed } from '../../../shared/passed-stops';
 import { limitBeyond } from '../../../shared/price-decimals';
 import { isCryptoPair } from '../../../shared/symbols';
 import { writeOrderPrice } from '../order-prices';
+import type { OrderTerms } from './order-terms';
 import {
   closingSideOf,
   isPositive,
@@ -128,9 +129,10 @@ export type TicketFigures = ReturnType<typeof computeFigures>;
 
 /** Prices go out as typed or computed; the server rounds them to what can be traded. */
 export function buildOrderRequest(
+  symbol: string,
   { side, orderType, locksPrice, ...ticket }: Ticket,
   figures: TicketFigures,
-  { symbol, outsideRth }: { symbol: string; outsideRth: boolean },
+  { outsideRth, tif, closesOnly }: Pick<OrderTerms, 'outsideRth' | 'tif' | 'closesOnly'>,
 ): ManualOrderRequest {
   const { quantity, price, takeProfit, stopLoss, stopLossLimit } = figures;
   const signal = signalOf(ticket);
@@ -165,5 +167,7 @@ export function buildOrderRequest(
       },
     }),
     ...(signal && { orderRef: signal.orderRef }),
+    tif,
+    ...(closesOnly && { closesOnly }),
   };
 }

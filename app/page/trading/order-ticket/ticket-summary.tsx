@@ -90,7 +90,7 @@ export function TicketMessageLine({ tone, text }: TicketMessageLineProps) {
 
 interface TicketSummaryProps extends Pick<
   OrderTicket,
-  'ticket' | 'figures' | 'account' | 'takesOrder' | 'dayEnd' | 'submitOrderTicket'
+  'ticket' | 'figures' | 'account' | 'takesOrder' | 'terms' | 'submitOrderTicket'
 > {
   symbol: string;
   openPositionQuantity: number | null;
@@ -98,14 +98,14 @@ interface TicketSummaryProps extends Pick<
 
 /** The order summary and the submit button, kept together for a last check. */
 export function TicketSummary(props: TicketSummaryProps) {
-  const { ticket, figures, account, dayEnd, submitOrderTicket, symbol } = props;
+  const { ticket, figures, account, terms, submitOrderTicket, symbol } = props;
   const { t, language } = useI18n();
   const now = useMinuteClock().getTime();
   const press = useSinglePress(submitOrderTicket);
   const { side, edit, isSending } = ticket;
   const { quantity, notional, takeProfit, stopLoss, stopLossLimit } = figures;
   const kind = accountKinds[account.kind ?? 'unknown'];
-  const terms = { orderType: ticket.orderType, lockCapturedPrice: ticket.locksPrice };
+  const pricing = { orderType: ticket.orderType, lockCapturedPrice: ticket.locksPrice };
   const obstacle = describeObstacle(t, props);
   const isAtMarket = ticket.orderType === 'market' && !ticket.locksPrice;
   const isNewOrder = edit === null && quantity > 0;
@@ -152,7 +152,7 @@ export function TicketSummary(props: TicketSummaryProps) {
           </Row>
           <Row title={t('tradingOrders.price')}>
             <span className="text-lg font-semibold">
-              {describeOrderPrice(terms, figures.price)}
+              {describeOrderPrice(pricing, figures.price)}
             </span>
           </Row>
           <Row title={t('tradingOrders.notional')}>
@@ -160,9 +160,9 @@ export function TicketSummary(props: TicketSummaryProps) {
           </Row>
           {canWait && (
             <Row title={t('tradingOrders.lastsUntil')}>
-              {dayEnd === null
+              {terms.end === null
                 ? t('tradingOrders.untilCancelled')
-                : formatMoment(dayEnd, localeForLanguage(language))}
+                : formatMoment(terms.end, localeForLanguage(language))}
             </Row>
           )}
           {stopLossLimit && (

@@ -14,7 +14,8 @@ import { isSameSymbol } from '../../../shared/symbols';
 import { formatInteger } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
 import type { TicketFigures } from './order-logic';
-import { coverOfHost, signalOf, type Ticket, type TicketHost } from './ticket';
+import type { OrderTerms } from './order-terms';
+import { signalOf, type Ticket, type TicketHost } from './ticket';
 import { listExits } from './ticket-messages';
 import type { TradingAccount } from './use-trading-account';
 
@@ -22,10 +23,7 @@ interface OrderToCheck {
   ticket: Ticket;
   figures: TicketFigures;
   account: TradingAccount;
-  /** It is a stop-loss for shares that another one protects already. */
-  isSecondStop: boolean;
-  /** It may fill outside regular hours. */
-  outsideRth: boolean;
+  terms: OrderTerms;
 }
 
 /**
@@ -34,15 +32,15 @@ interface OrderToCheck {
  */
 function findConflict(
   host: TicketHost,
-  { ticket, figures, account }: OrderToCheck,
+  { ticket, figures, account, terms }: OrderToCheck,
   isHeld: boolean,
 ) {
   const { side, orderType, locksPrice } = ticket;
   const { reservesShares, refusesWashTrades } = brokerTraits[account.broker];
   if (orderType !== 'market' || locksPrice) {
-    const { held, exits } = coverOfHost(host, side);
-    const isClosing = !figures.takesExits && figures.quantity <= held;
-    if (!isClosing || countShares(exits) + figures.quantity <= held) return null;
+    const { closesOnly, closable, exits } = terms;
+    const closed = closesOnly ? Math.min(figures.quantity, closable) : 0;
+    if (closed === 0 || countShares(exits) + closed <= closable) return null;
     return { text: reservesShares ? 'onlyOneStands' : 'bothCanFill', orders: exits } as const;
   }
   // An order that waits for its price gives way to an exit, and the rest of an entry goes with the exits of what
@@ -71,16 +69,17 @@ export function listWarnings(
   order: OrderToCheck,
   now: number,
 ): string[] {
-  const { ticket, figures, account, outsideRth } = order;
+  const { ticket, figures, account, terms } = order;
   const { edit, orderType, locksPrice } = ticket;
   const { symbol, openPositionQuantity, foreignListing, isPriceOld } = host;
   const held = wholePosition(openPositionQuantity ?? 0);
   const opened = figures.quantity - Math.abs(held);
   const isTurn = !edit && !figures.takesExits && opened > 0;
-  const terms = { symbol, orderType, lockCapturedPrice: locksPrice, outsideRth };
+  const { outsideRth } = terms;
+  const fill = { symbol, orderType, lockCapturedPrice: locksPrice, outsideRth };
   // Without a quantity, there is no order to warn of.
   const isNewOrder = !edit && figures.quantity > 0;
-  const isHeld = isNewOrder && account.kind !== null && waitsForOpen(terms, account.broker, now);
+  const isHeld = isNewOrder && account.kind !== null && waitsForOpen(fill, account.broker, now);
   const { reservesShares, endsDayOrders } = brokerTraits[account.broker];
   const conflict = isNewOrder ? findConflict(host, order, isHeld) : null;
   return [
@@ -95,7 +94,7 @@ export function listWarnings(
         orders: listExits(conflict.orders),
       }),
     conflict?.text === 'bothCanFill' &&
-      order.isSecondStop &&
+      terms.isSecondStop &&
       endsDayOrders &&
       t('tradingOrders.secondStopEnds'),
     // Beyond the position that it closes, the order has no exits.

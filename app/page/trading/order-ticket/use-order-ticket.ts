@@ -2,9 +2,7 @@ import { useEffect, useLayoutEffect } from 'react';
 import { textOfReply, type ApiErrorReply } from '../../../shared/api';
 import type { BrokerActionResult, BrokerId } from '../../../shared/broker-records';
 import { brokerTraits } from '../../../shared/broker-traits';
-import { countShares, isStopOrder } from '../../../shared/exit-cover';
-import { endOfDay, findDayEnd, timeInForceOf } from '../../../shared/order-day-end';
-import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
+import { isSameSymbol } from '../../../shared/symbols';
 import { apiHttp, tradingApi } from '../../foundation/api';
 import { markDirection, translateCodedText, useI18n } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
@@ -15,9 +13,10 @@ import type { OrderEditRequest } from '../types';
 import { measureExits } from '../working-orders';
 import { followHost } from './follow-host';
 import { buildOrderRequest, computeFigures } from './order-logic';
+import { decideTerms } from './order-terms';
 import { clearOrder, dropEdit, enterFields, noteChoices } from './prepare-order';
 import { hasSentEntry } from './signal-entry';
-import { coverOfHost, signalOf, type Ticket, type TicketHost } from './ticket';
+import { signalOf, type Ticket, type TicketHost } from './ticket';
 import {
   accountChanged,
   failure,
@@ -101,27 +100,8 @@ export function useOrderTicket(props: OrderTicketProps) {
   const takesOrder = (broker: BrokerId) =>
     !figures.hasExits || brokerTraits[broker].bracketEntries.includes(ticket.orderType);
   const { account, findChange } = useTradingAccount(tickets, takesOrder);
-  const signal = signalOf(ticket);
-  const { held: closable, exits } = coverOfHost(host, ticket.side);
-  // With the side switched, the order no longer closes the strategy's position.
-  const isExit = signal?.exitSide === ticket.side;
-  const closesOnly = isExit || (signal === null && figures.quantity <= closable);
-  const isStopLoss = ticket.orderType === 'stop' && closesOnly;
-  const isSecondStop =
-    isStopLoss && countShares(exits.filter(isStopOrder)) + figures.quantity > closable;
-  const isSignalEntry = signal !== null && !isExit;
-  // In thin trade, a dip of some minutes would set off a stop-loss. A strategy buys only while its own works.
-  const outsideRth =
-    (!account.broker || brokerTraits[account.broker].hasExtendedBrackets) &&
-    (isCryptoPair(symbol) || !(isStopLoss || isSignalEntry));
-  const tif = timeInForceOf({
-    orderType: ticket.orderType,
-    // While the app is closed, nothing ties a second stop-loss to the first one.
-    closesOnly: closesOnly && !isSecondStop,
-    enableTakeProfit: figures.takeProfit !== null,
-    enableStopLoss: figures.stopLoss !== null,
-  });
-  const now = useMinuteClock();
+  const now = useMinuteClock().getTime();
+  const terms = decideTerms(ticket, figures, host, account.broker, now);
   const { t, language } = useI18n();
   useEffect(() => {
     for (const [name, request] of Object.entries({ orderToEdit, orderPrefill })) {
@@ -136,24 +116,24 @@ export function useOrderTicket(props: OrderTicketProps) {
   };
 
   async function sendNewOrder(): Promise<TicketMessage> {
+    const { closable, entryRef } = terms;
     const request = {
-      ...buildOrderRequest(ticket, figures, { symbol, outsideRth }),
-      tif,
+      ...buildOrderRequest(symbol, ticket, figures, terms),
       account: nameTradingAccount(account, host.shownAccount),
     };
     const changed = await findChange(ticket.account);
     if (changed) return accountChanged(changed);
-    if (!isExit && signal && (await hasSentEntry(signal.orderRef))) {
+    if (entryRef && (await hasSentEntry(entryRef))) {
       // The button now sends an order of the user's own, which a second click must not repeat.
       setTicket((current) => clearOrder(current, null));
       return failure((t) => t('tradingOrders.signalAlreadySent'));
     }
     const message = await tradingApi
-      .submitManualOrder({ ...request, ...(closesOnly && { closesOnly }) })
+      .submitManualOrder(request)
       .then((reply) => judgeReply(request, reply), logFailure(true));
     if (message.tone === 'error') return message;
     // A second click would close more than is left, or open the opposite of what a signal has closed.
-    const isOver = signal?.exitSide || (closable > 0 && 2 * request.quantity > closable);
+    const isOver = signalOf(ticket)?.exitSide || (closable > 0 && 2 * request.quantity > closable);
     setTicket((current) => ({
       ...current,
       // One that has arrived meanwhile belongs to the next order.
@@ -229,17 +209,8 @@ export function useOrderTicket(props: OrderTicketProps) {
     figures,
     account,
     takesOrder: takesOrder(account.broker),
-    outsideRth,
-    /** When the order ends unless it has filled; null if it doesn't. */
-    dayEnd: isSignalEntry
-      ? endOfDay({ symbol, outsideRth }, now.getTime())
-      : findDayEnd(account.broker, { symbol, tif, outsideRth }, now.getTime()),
-    warnings: listWarnings(
-      t,
-      host,
-      { ticket, figures, account, isSecondStop, outsideRth },
-      now.getTime(),
-    ),
+    terms,
+    warnings: listWarnings(t, host, { ticket, figures, account, terms }, now),
     change,
     submitOrderTicket,
     cancelEditing,

@@ -7,7 +7,7 @@ import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
-import { findEntryEnd } from '../../../shared/order-day-end';
+import { findOrderEnd } from '../../../shared/order-day-end';
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import type { Instant } from '../../../shared/value-readers';
 import { formatInteger } from '../../foundation/format';
@@ -51,7 +51,7 @@ function describeTime(instant: Instant): string {
 function describeEnd(order: StrategyOrderIntent, now: Date): string | null {
   if (order.intent === 'exit' || isAtMarket(order)) return null;
   const orderTime = now.toISOString();
-  const end = findEntryEnd({ outsideRth: false, orderRef: null, ...order, orderTime });
+  const end = findOrderEnd({ outsideRth: false, orderRef: null, ...order, orderTime });
   return end === null ? null : describeTime(end);
 }
 

@@ -1,0 +1,57 @@
+/** What an order does to the position decides when it may fill, and how long it lasts. Pure. */
+import type { BrokerId } from '../../../shared/broker-records';
+import { brokerTraits } from '../../../shared/broker-traits';
+import { countShares, isStopOrder } from '../../../shared/exit-cover';
+import { findOrderEnd, timeInForceOf } from '../../../shared/order-day-end';
+import { isCryptoPair } from '../../../shared/symbols';
+import type { TicketFigures } from './order-logic';
+import { coverOfHost, signalOf, type Ticket, type TicketHost } from './ticket';
+
+export function decideTerms(
+  ticket: Ticket,
+  { quantity, takeProfit, stopLoss }: TicketFigures,
+  host: TicketHost,
+  broker: BrokerId,
+  now: number,
+) {
+  const { symbol } = host;
+  const { side, orderType } = ticket;
+  const { held: closable, exits } = coverOfHost(host, side);
+  const signal = signalOf(ticket);
+  // With the side switched, the order no longer closes the strategy's position.
+  const isSignalExit = signal?.exitSide === side;
+  const entryRef = signal && !isSignalExit ? signal.orderRef : null;
+  const closesOnly = isSignalExit || (signal === null && quantity <= closable);
+  const isStopLoss = orderType === 'stop' && closesOnly;
+  const isSecondStop = isStopLoss && countShares(exits.filter(isStopOrder)) + quantity > closable;
+  // In thin trade, a dip of some minutes would set off a stop-loss. A strategy buys only while its own works.
+  const outsideRth =
+    brokerTraits[broker].hasExtendedBrackets && (isCryptoPair(symbol) || !(isStopLoss || entryRef));
+  const tif = timeInForceOf({
+    orderType,
+    // While the app is closed, nothing ties a second stop-loss to the first one.
+    closesOnly: closesOnly && !isSecondStop,
+    enableTakeProfit: takeProfit !== null,
+    enableStopLoss: stopLoss !== null,
+  });
+  const orderTime = new Date(now).toISOString();
+  return {
+    /** The shares of the position that an order on this side can close. */
+    closable,
+    /** The open orders that close them already. */
+    exits,
+    /** It opens no position. */
+    closesOnly,
+    /** It is a stop-loss for shares that another one protects already. */
+    isSecondStop,
+    /** The reference of the signal whose entry it is. */
+    entryRef,
+    /** It may fill outside regular hours. */
+    outsideRth,
+    tif,
+    /** When it ends unless it has filled; null if it doesn't. */
+    end: findOrderEnd({ symbol, outsideRth, tif, orderRef: entryRef, orderTime }, broker),
+  };
+}
+
+export type OrderTerms = ReturnType<typeof decideTerms>;
