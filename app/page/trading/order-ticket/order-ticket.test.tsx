@@ -174,6 +174,21 @@ it('closes only what a strategy’s exit finds, tells that, and clears the quant
   expect(server.sent).toMatchObject([{ path: '/api/manual-orders', body: exit }]);
 });
 
+it('keeps an order that is handed over while another one is being sent', async () => {
+  await reopen(<Host held={10} />);
+  let reply = () => {};
+  server.answer = (path) =>
+    path === '/api/manual-orders'
+      ? new Promise((resolve) => (reply = () => resolve(accept(path))))
+      : accept(path);
+  await button('Route Sell Order').click();
+  await expect.poll(() => server.sent).toHaveLength(1);
+  await button('Hand over an order').click();
+  reply();
+  await expect.element(page.getByText(/Order Submitted/)).toBeVisible();
+  await expect.element(page.getByLabelText('Quantity')).toHaveValue(40.5);
+});
+
 it('still only closes shares while the account loads again, without exits', async () => {
   await page.getByRole('switch', { name: 'Toggle stop loss' }).click();
   await page.getByPlaceholder('e.g. 0.5%, 2.5%').fill('2');

@@ -134,12 +134,12 @@ export function useOrderTicket(props: OrderTicketProps) {
     if (message.tone === 'error') return message;
     // A second click would close more than is left, or open the opposite of what a signal has closed.
     const isOver = signalOf(ticket)?.exitSide || (closable > 0 && 2 * request.quantity > closable);
-    setTicket((current) => ({
-      ...current,
-      // One that has arrived meanwhile belongs to the next order.
-      prefill: current.prefill === ticket.prefill ? null : current.prefill,
-      quantity: isOver ? '' : current.quantity,
-    }));
+    setTicket((current) =>
+      // Another screen may have handed over the next order meanwhile.
+      current.edit || current.prefill !== ticket.prefill
+        ? current
+        : { ...current, prefill: null, quantity: isOver ? '' : current.quantity },
+    );
     return message;
   }
 
