@@ -4,7 +4,7 @@ import { createTranslate } from '../../foundation/i18n/translate';
 import type { OrderPrefill } from '../types';
 import { host, on, open, signal, stopEdit as edit } from './fixtures/ticket';
 import { followHost } from './follow-host';
-import { computeFigures, priceTextOf } from './order-logic';
+import { computeFigures, priceTextOf } from './order-figures';
 import {
   clearOrder,
   dropEdit,

@@ -4,7 +4,7 @@ import { useI18n } from '../../foundation/i18n';
 import { classNames } from '../../foundation/ui';
 import { formatOrderSide } from '../order-labels';
 import { formatOrderPrice, formatPriceMove } from '../order-prices';
-import type { TicketFigures } from './order-logic';
+import type { TicketFigures } from './order-figures';
 
 function Readout({ title, value, note }: { title: string; value: ReactNode; note: ReactNode }) {
   return (

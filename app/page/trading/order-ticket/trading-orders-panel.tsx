@@ -11,7 +11,7 @@ import type { OrderEditRequest } from '../types';
 import { ChoiceButtons } from './choice-buttons';
 import { ExitEntryFields } from './exit-entry';
 import { useExplainer } from './explainer';
-import { orderTicketPresets, priceTextOf } from './order-logic';
+import { orderTicketPresets, priceTextOf } from './order-figures';
 import { enterPrice, leavePriceField } from './prepare-order';
 import { TicketReadouts, type MarketReadout } from './ticket-readouts';
 import { TicketMessageLine, TicketSummary } from './ticket-summary';

@@ -1,10 +1,8 @@
-/** What follows from the ticket's fields: its figures, and the request that it sends. Pure. */
-import type { ManualOrderRequest } from '../../../shared/manual-orders';
+/** What follows from the ticket's fields. Pure. */
 import { isStopLossPassed } from '../../../shared/passed-stops';
 import { limitBeyond } from '../../../shared/price-decimals';
 import { isCryptoPair } from '../../../shared/symbols';
 import { writeOrderPrice } from '../order-prices';
-import type { OrderTerms } from './order-terms';
 import {
   closingSideOf,
   isPositive,
@@ -126,48 +124,3 @@ export function computeFigures(
 }
 
 export type TicketFigures = ReturnType<typeof computeFigures>;
-
-/** Prices go out as typed or computed; the server rounds them to what can be traded. */
-export function buildOrderRequest(
-  symbol: string,
-  { side, orderType, locksPrice, ...ticket }: Ticket,
-  figures: TicketFigures,
-  { outsideRth, tif, closesOnly }: Pick<OrderTerms, 'outsideRth' | 'tif' | 'closesOnly'>,
-): ManualOrderRequest {
-  const { quantity, price, takeProfit, stopLoss, stopLossLimit } = figures;
-  const signal = signalOf(ticket);
-  const isLocked = orderType === 'limit' || (orderType === 'market' && locksPrice);
-  return {
-    symbol,
-    side,
-    orderType,
-    quantity,
-    limitPrice: orderType === 'market' ? null : stopLoss ? price : (stopLossLimit ?? price),
-    stopPrice: orderType === 'stop' ? price : null,
-    referencePrice: price,
-    capturedPrice: isLocked ? price : null,
-    lockCapturedPrice: isLocked,
-    includeOutsideRth: outsideRth,
-    outsideRth,
-    enableTakeProfit: takeProfit !== null,
-    ...(takeProfit && {
-      takeProfit: {
-        enabled: true,
-        percent: Number(ticket.takeProfit.percent),
-        targetPrice: takeProfit.price,
-      },
-    }),
-    enableStopLoss: stopLoss !== null,
-    ...(stopLoss && {
-      stopLoss: {
-        enabled: true,
-        percent: Number(ticket.stopLoss.percent),
-        triggerPrice: stopLoss.price,
-        limitPrice: stopLossLimit,
-      },
-    }),
-    ...(signal && { orderRef: signal.orderRef }),
-    tif,
-    ...(closesOnly && { closesOnly }),
-  };
-}

@@ -1,10 +1,11 @@
-/** What an order does to the position decides when it may fill, and how long it lasts. Pure. */
+/** The order as it is sent. What it does to the position decides when it may fill, and how long it lasts. Pure. */
 import type { BrokerId } from '../../../shared/broker-records';
 import { brokerTraits } from '../../../shared/broker-traits';
 import { countShares, isStopOrder } from '../../../shared/exit-cover';
+import type { ManualOrderRequest } from '../../../shared/manual-orders';
 import { findOrderEnd, timeInForceOf } from '../../../shared/order-day-end';
 import { isCryptoPair } from '../../../shared/symbols';
-import type { TicketFigures } from './order-logic';
+import type { TicketFigures } from './order-figures';
 import { coverOfHost, signalOf, type Ticket, type TicketHost } from './ticket';
 
 export function decideTerms(
@@ -55,3 +56,48 @@ export function decideTerms(
 }
 
 export type OrderTerms = ReturnType<typeof decideTerms>;
+
+/** Prices go out as typed or computed; the server rounds them to what can be traded. */
+export function buildOrderRequest(
+  symbol: string,
+  { side, orderType, locksPrice, ...ticket }: Ticket,
+  figures: TicketFigures,
+  { outsideRth, tif, closesOnly }: Pick<OrderTerms, 'outsideRth' | 'tif' | 'closesOnly'>,
+): ManualOrderRequest {
+  const { quantity, price, takeProfit, stopLoss, stopLossLimit } = figures;
+  const signal = signalOf(ticket);
+  const isLocked = orderType === 'limit' || (orderType === 'market' && locksPrice);
+  return {
+    symbol,
+    side,
+    orderType,
+    quantity,
+    limitPrice: orderType === 'market' ? null : stopLoss ? price : (stopLossLimit ?? price),
+    stopPrice: orderType === 'stop' ? price : null,
+    referencePrice: price,
+    capturedPrice: isLocked ? price : null,
+    lockCapturedPrice: isLocked,
+    includeOutsideRth: outsideRth,
+    outsideRth,
+    enableTakeProfit: takeProfit !== null,
+    ...(takeProfit && {
+      takeProfit: {
+        enabled: true,
+        percent: Number(ticket.takeProfit.percent),
+        targetPrice: takeProfit.price,
+      },
+    }),
+    enableStopLoss: stopLoss !== null,
+    ...(stopLoss && {
+      stopLoss: {
+        enabled: true,
+        percent: Number(ticket.stopLoss.percent),
+        triggerPrice: stopLoss.price,
+        limitPrice: stopLossLimit,
+      },
+    }),
+    ...(signal && { orderRef: signal.orderRef }),
+    tif,
+    ...(closesOnly && { closesOnly }),
+  };
+}

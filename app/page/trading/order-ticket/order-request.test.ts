@@ -2,8 +2,8 @@ import { expect, it } from 'vitest';
 import type { BrokerId, BrokerOrder } from '../../../shared/broker-records';
 import { etToInstant, formatEtTimestamp } from '../../../shared/market-time';
 import { host, on, open, signal } from './fixtures/ticket';
-import { computeFigures } from './order-logic';
-import { decideTerms } from './order-terms';
+import { computeFigures } from './order-figures';
+import { buildOrderRequest, decideTerms } from './order-request';
 import type { Ticket, TicketHost } from './ticket';
 
 const morning = etToInstant('2026-12-30', '10:00')!;
@@ -65,3 +65,82 @@ it.each<[string, BrokerId, Partial<Ticket>, Partial<TicketHost>, object]>([
   const time = end === null ? null : formatEtTimestamp(end)?.slice(11, 16);
   expect({ ...terms, end: time }).toMatchObject(expected);
 });
+
+const build = (ticket: Ticket, figures = computeFigures(ticket, 100)) =>
+  buildOrderRequest('AAPL', ticket, figures, { outsideRth: true, tif: 'DAY', closesOnly: false });
+
+it.each([
+  [
+    'a limit order',
+    open({ quantity: '10', takeProfit: on('2'), stopLoss: on('1') }),
+    {
+      orderType: 'limit',
+      limitPrice: 100,
+      stopPrice: null,
+      capturedPrice: 100,
+      lockCapturedPrice: true,
+      enableTakeProfit: true,
+      takeProfit: { enabled: true, percent: 2, targetPrice: 102 },
+      enableStopLoss: true,
+      stopLoss: { enabled: true, percent: 1, triggerPrice: 99 },
+    },
+  ],
+  [
+    'a locked market order',
+    open({ orderType: 'market' }),
+    { limitPrice: null, stopPrice: null, capturedPrice: 100, lockCapturedPrice: true },
+  ],
+  [
+    'a true market order',
+    open({ orderType: 'market', locksPrice: false }),
+    { limitPrice: null, referencePrice: 100, capturedPrice: null, lockCapturedPrice: false },
+  ],
+  [
+    'a short sale by stop order, with the take-profit below it',
+    open({
+      side: 'sell',
+      orderType: 'stop',
+      prices: { limit: '1', stop: '25.4' },
+      takeProfit: on('50'),
+      prefill: signal,
+    }),
+    {
+      side: 'sell',
+      limitPrice: 25.4,
+      stopPrice: 25.4,
+      capturedPrice: null,
+      lockCapturedPrice: false,
+      takeProfit: { targetPrice: 12.7 },
+      enableStopLoss: false,
+      orderRef: 'PYSTRAT-abc',
+    },
+  ],
+])('builds the request for %s', (_name, ticket, expected) => {
+  const figures = computeFigures(ticket, 100);
+  expect(figures.isComplete).toBe(true);
+  const request = build(ticket, figures);
+  expect(request).toMatchObject({ symbol: 'AAPL', outsideRth: true, ...expected });
+  expect('stopLoss' in request).toBe(request.enableStopLoss);
+});
+
+it('gives a stop-loss half a percent of room beyond its trigger', () => {
+  const ticket = open({ stopLoss: on('1') });
+  const { stopLoss } = build(ticket);
+  const room = expect.closeTo(98.505, 6) as number;
+  expect(stopLoss).toEqual({ enabled: true, percent: 1, triggerPrice: 99, limitPrice: room });
+});
+
+it.each([
+  ['sell', 100, '50', 49.75],
+  ['sell', 100, '0.04', 0.0001],
+  ['buy', -100, '500', 502.5],
+  ['sell', null, '50', 50],
+] as const)(
+  'a stop to %s with a position of %j and the trigger %s has the limit %d',
+  (side, held, stop, limit) => {
+    const ticket = open({ side, orderType: 'stop', prices: { limit: null, stop } });
+    const request = build(ticket, computeFigures(ticket, 100, held));
+    expect(request.stopPrice).toBe(Number(stop));
+    expect(request.limitPrice).toBeCloseTo(limit, 6);
+  },
+);
