@@ -2,6 +2,7 @@
 import { nameAccount } from '../../foundation/api';
 import type { OrderEditRequest, OrderPrefill } from '../../trading';
 import { loadBroker } from '../broker/load-broker';
+import { toListedSymbol } from '../broker/position-prices';
 import type { Desk } from '../desk/desk';
 import type { PanelsState } from '../desk/states';
 import { selectSymbol } from '../list/select-symbol';
@@ -53,7 +54,8 @@ export function editOrder(desk: Desk, order: OrderEditRequest): void {
 
 /** Fills the ticket with a new order. The user sends it. */
 export function suggestOrder(desk: Desk, orderPrefill: OrderPrefill): void {
-  selectSymbol(desk, orderPrefill.symbol);
+  // Each spelling would have a ticket of its own.
+  selectSymbol(desk, toListedSymbol(desk, orderPrefill.symbol));
   desk.panels.set({ orderPrefill });
   openRail(desk, 'orders');
 }

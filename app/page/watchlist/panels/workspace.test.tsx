@@ -232,6 +232,10 @@ describe('panels', () => {
     suggestOrder(desk, order);
     expect(desk.panels.get()).toMatchObject({ railTab: 'orders', orderPrefill: order });
     expect(desk.list.get().selectedSymbol).toBe('QQQ');
+
+    addSymbol(desk.list, 'BRK-B');
+    suggestOrder(desk, { ...order, symbol: 'BRK.B' });
+    expect(desk.list.get().selectedSymbol).toBe('BRK-B');
   });
 
   const idea = { entry: 100, stop: 98, target: 105 };
