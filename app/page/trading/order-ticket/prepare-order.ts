@@ -54,7 +54,8 @@ export function proposeOrder(choices: TicketChoices, host: TicketHost): Ticket {
     message: null,
     account: null,
     held: shownAccount ? held : null,
-    ...{ day, isLeft: false },
+    day,
+    isLeft: false,
   };
 }
 
@@ -151,7 +152,10 @@ export function noteChoices(
   const closes = position && (position > 0 ? 'sell' : 'buy') === side;
   return {
     side: closes ? before.side : side,
-    ...{ orderType, locksPrice, takeProfit, stopLoss },
+    orderType,
+    locksPrice,
+    takeProfit,
+    stopLoss,
   };
 }
 
