@@ -190,6 +190,18 @@ it('returns an unsent order as it was left, at the current price', () => {
   expect(follow(leave({ ...typed, message: sent })).message).toBeNull();
 });
 
+it('keeps a sent order until another symbol or day, so that no second click does the opposite', () => {
+  const message = { tone: 'success', write: () => 'Order Submitted' } as const;
+  const sent = leave(open({ quantity: '7', stage: 'sent', message }));
+  const filled = { ...host, openPositionQuantity: 7 };
+  const comeBack = (shown: string, today = host.today) =>
+    followHost({ ...noTickets, bySymbol: { AAPL: sent }, shown }, { ...filled, today });
+  expect(comeBack('AAPL')).toMatchObject({ side: 'buy', quantity: '7', message });
+  const closing = { side: 'sell', quantity: '7', message: null };
+  expect(comeBack('MSFT')).toMatchObject(closing);
+  expect(comeBack('AAPL', '2026-12-31')).toMatchObject(closing);
+});
+
 it.each<[string, Partial<TicketHost>, Partial<TicketHost>, Partial<TicketHost>]>([
   ['the edited order has ended', { orderToEdit: edit }, atEdit, { openOrders: [] }],
   ['a purchase would add to a new position', {}, {}, { openPositionQuantity: 7 }],

@@ -34,7 +34,7 @@ const clearOutdated = (ticket: Ticket) =>
 function resumeOrder(left: Ticket, host: TicketHost, held: number): Ticket {
   const { message } = left;
   const ticket = { ...left, marketPrice: '', day: host.today, isLeft: false };
-  if (left.isSending) return ticket;
+  if (left.isSending || left.stage === 'sent') return ticket;
   if (isOutdated(left, host, held)) return clearOutdated(ticket);
   // A success was that of an earlier order.
   const isNews = message !== null && message.tone !== 'success';
@@ -69,16 +69,29 @@ const isFor = <Request extends { symbol: string }>(
   request: Request | null,
 ): request is Request => request !== null && isSameSymbol(request.symbol, symbol);
 
+/** Whether the ticket begins anew when the user comes back to it. */
+function endsWithVisit(
+  { stage, isSending, day }: Ticket,
+  { symbol, today, orderPrefill }: TicketHost,
+  shown: string | null,
+): boolean {
+  if (isSending) return false;
+  // After a look at another tab or screen, a second click still does the same as the first.
+  const isSame = stage === 'sent' && shown === symbol && day === today;
+  return isFor(symbol, orderPrefill) || (stage !== 'prepared' && !isSame);
+}
+
 /** Returns the symbol's ticket as the host's props make it, and the same object when nothing has changed. */
-export function followHost({ bySymbol, choices, account }: Tickets, host: TicketHost): Ticket {
+export function followHost(
+  { bySymbol, choices, account, shown }: Tickets,
+  host: TicketHost,
+): Ticket {
   const { symbol, lastPrice, shownAccount, today, orderToEdit, orderPrefill } = host;
   const held = wholePosition(host.openPositionQuantity ?? 0);
   const before = bySymbol[symbol];
   // Whoever looks at it the next morning comes back, too.
   const isReturn = before !== undefined && (before.isLeft || before.day !== today);
-  // Nothing is left to send, or a new order takes its place.
-  const isSpent =
-    isReturn && !before.isSending && (before.stage !== 'prepared' || isFor(symbol, orderPrefill));
+  const isSpent = isReturn && endsWithVisit(before, host, shown);
   const isUnknown = before?.stage === 'proposed' && before.held === null;
   const isBegun = before && !isSpent && !(isUnknown && shownAccount);
   let next = isBegun ? before : proposeOrder(choices, host);

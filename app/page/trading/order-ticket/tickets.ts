@@ -11,6 +11,8 @@ export interface Tickets {
   choices: TicketChoices;
   /** The account that the ticket names; null until it is known. */
   account: TradingAccount | null;
+  /** The symbol whose ticket was on screen last. */
+  shown: string | null;
 }
 
 const off = { isOn: false, percent: '' };
@@ -19,6 +21,7 @@ export const noTickets: Tickets = {
   bySymbol: {},
   choices: { side: 'buy', orderType: 'limit', locksPrice: true, takeProfit: off, stopLoss: off },
   account: null,
+  shown: null,
 };
 
 /** Ends with another number once the records have another form. */
@@ -42,7 +45,7 @@ function readTickets(key: string): Tickets {
     const stored = JSON.parse(readStoredText(key, 'session') ?? '{}') as Partial<Tickets>;
     const tickets = Object.entries(stored.bySymbol ?? {});
     const bySymbol = Object.fromEntries(tickets.map(([symbol, one]) => [symbol, restore(one)]));
-    return { ...noTickets, ...stored, bySymbol };
+    return { ...noTickets, ...stored, bySymbol, shown: null };
   } catch {
     return noTickets;
   }

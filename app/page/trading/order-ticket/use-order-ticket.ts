@@ -92,6 +92,7 @@ export function useOrderTicket(props: OrderTicketProps) {
     if (isTaken) host.onOrderTaken();
   });
   useLayoutEffect(() => {
+    tickets.set({ shown: symbol });
     const leave = changeTicket(symbol, (current) => ({ ...current, isLeft: true }));
     return () => tickets.set(leave);
   }, [tickets, symbol]);
