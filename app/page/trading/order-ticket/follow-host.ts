@@ -104,7 +104,7 @@ export function followHost(
   if (isFor(symbol, orderToEdit) && next.edit !== orderToEdit) next = applyEdit(next, orderToEdit);
   if (isFor(symbol, orderPrefill) && next.prefill !== orderPrefill)
     next = applyOrderPrefill(next, orderPrefill, symbol);
-  if (next.stage === 'prepared' && !next.account && account) next = { ...next, account };
+  if (next.stage !== 'proposed' && !next.account && account) next = { ...next, account };
   return next.marketPrice === '' && lastPrice !== null && !host.isPriceOld
     ? { ...next, marketPrice: writeOrderPrice(lastPrice) }
     : next;

@@ -66,7 +66,7 @@ export interface Ticket extends TicketChoices {
   /** The order of another screen that the fields hold. */
   prefill: OrderPrefill | null;
   message: TicketMessage | null;
-  /** The account that the ticket named when the order was prepared; null for the one that it names now. */
+  /** The account that the ticket named when the order was prepared or sent; null for the one that it names now. */
   account: TradingAccount | null;
   /** The position when the ticket was last seen, in whole shares. Below 0 is short; null is unknown. */
   held: number | null;

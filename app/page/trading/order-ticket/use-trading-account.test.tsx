@@ -60,6 +60,16 @@ it('blocks an order once that was prepared while another account was active', as
   expect(server.sent).toEqual([]);
   await button('Route Buy Order').click();
   await expect.poll(() => server.sent).toMatchObject([{ body: { quantity: 7 } }]);
+  await expect.element(page.getByText(/Order Submitted/)).toBeVisible();
+
+  // Nor is it repeated in another account without a word.
+  flushSync(() => root.render(<Host isOpen={false} />));
+  switchAccount('ib', 'live');
+  root.render(<Host />);
+  await expect.element(page.getByText('Interactive Brokers', { exact: true })).toBeVisible();
+  await button('Route Buy Order').click();
+  await expect.element(page.getByText('the account is now Interactive Brokers')).toBeVisible();
+  expect(server.sent).toHaveLength(1);
 });
 
 it('says that Alpaca takes no stop order with exits, until another account is active', async () => {
