@@ -58,9 +58,8 @@ function describeLostExits({ stopLoss, cancelledOrders }: FailedExit): CodedText
   return isExplained ? texts : [codedText('EXITS_CANCELLED')];
 }
 
-/** Returns why an exit has failed, and what became of the others. */
+/** Returns why an exit has failed, and what became of the others. Whether it was sent is its outcome. */
 export const describeFailedExit = (exit: FailedExit): CodedText[] => [
-  ...(exit.outcome === 'notSent' ? [codedText('ORDER_NOT_SENT')] : []),
   textOfReply(exit),
   ...describeLostExits(exit),
 ];

@@ -1,5 +1,5 @@
 /** What becomes of a strategy's order, as it is logged. */
-import { joinSentences, type CodedText } from './coded-texts';
+import { codedText, joinSentences, type CodedText } from './coded-texts';
 import { describeFailedExit, type PositionExitReply } from './position-exits';
 import type { StrategyExecutionRecord } from './strategy-executions';
 import { judgeSubmission } from './submitted-orders';
@@ -23,8 +23,9 @@ export function settleExit(exit: Execution, reply: PositionExitReply): Execution
   // Once the server has logged the exit, it refuses a second one: so asking again is safe.
   const isRetried = outcome === 'notSent';
   const isWithdrawn = isRetried && wasAnnounced;
-  const reasons = explain(describeFailedExit(reply));
-  return { ...exit, status: 'error', outcome, ...reasons, isWithdrawn, isRetried };
+  const reasons = describeFailedExit(reply);
+  const all = isRetried ? [codedText('ORDER_NOT_SENT'), ...reasons] : reasons;
+  return { ...exit, status: 'error', outcome, ...explain(all), isWithdrawn, isRetried };
 }
 
 /** The strategy may not ask again for an exit that the user has approved, so they decide again. */
