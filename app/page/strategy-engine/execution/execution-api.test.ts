@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { apiHttp, fetchPositions } from '../../foundation/api';
 import { makeMatch, paperAccount } from '../fixtures/make-match';
 import { executionApi } from './execution-api';
@@ -8,6 +9,15 @@ afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
+
+function stubStorage(): void {
+  const storage = Object.create({
+    getItem: (key: string) => storage[key] ?? null,
+    setItem: (key: string, text: string) => void (storage[key] = text),
+    removeItem: (key: string) => void delete storage[key],
+  }) as Record<string, string>;
+  vi.stubGlobal('localStorage', storage);
+}
 
 test('an entry sees the position of this moment, not the one that the page has just loaded', async () => {
   const account = { broker: 'simulation', brokerLabel: 'Demo', tradingMode: 'simulation' } as const;
@@ -36,12 +46,7 @@ test.each([
 });
 
 test('an exit is still known if the page ends before the server has answered', async () => {
-  const storage = Object.create({
-    getItem: (key: string) => storage[key] ?? null,
-    setItem: (key: string, text: string) => void (storage[key] = text),
-    removeItem: (key: string) => void delete storage[key],
-  }) as Record<string, string>;
-  vi.stubGlobal('localStorage', storage);
+  stubStorage();
   const locked = new Set<string>();
   const request = async (name: string, _: object, run: (lock: object | null) => unknown) => {
     const result = await run(locked.has(name) ? null : locked.add(name));
@@ -71,4 +76,19 @@ test('an exit is still known if the page ends before the server has answered', a
   const unsent = { id: execution.id, status: 'error', outcome: 'notSent', isRetried: true };
   expect(await listPostedOnLoad()).toEqual([expect.objectContaining(unsent)]);
   expect(await listPostedOnLoad()).toEqual([]);
+});
+
+test('what changes while it is being logged is logged by the next page', async () => {
+  stubStorage();
+  vi.spyOn(apiHttp, 'get').mockResolvedValue({ executions: [] });
+  const post = vi.spyOn(apiHttp, 'post').mockResolvedValue({ success: true });
+  const order = { symbol: 'AAPL', side: 'sell', orderType: 'stop', quantity: 10 } as const;
+  const [first, newest] = [91, 92].map((stopPrice) =>
+    makeRecord(makeMatch(), { ...order, intent: 'exit', stopPrice }),
+  ) as [StrategyExecutionRecord, StrategyExecutionRecord];
+  const logging = executionApi.log(first);
+  executionApi.keep(newest);
+  await logging;
+  for (let load = 0; load < 2; load++) await executionApi.loadHistory(10);
+  expect(post.mock.calls.map(([, record]) => record)).toEqual([first, newest]);
 });

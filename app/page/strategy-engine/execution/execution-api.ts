@@ -26,6 +26,7 @@ import {
   claim,
   listStoredKeys,
   readStored,
+  readStoredText,
   removeStored,
   writeStored,
 } from '../../foundation/store';
@@ -59,10 +60,14 @@ export const executionApi = {
   },
   /** Appends to the log, if need be later. Never rejects: the page keeps the record either way. */
   async log(record: StrategyExecutionRecord): Promise<void> {
+    const key = UNLOGGED_PREFIX + record.id;
     // First, since the page may end before the server answers.
     executionApi.keep(record);
     removeStored(SENDING_PREFIX + record.id);
-    if (!(await postStrategyExecution(record))) removeStored(UNLOGGED_PREFIX + record.id);
+    const isToRepeat = await postStrategyExecution(record);
+    // It may have changed meanwhile.
+    const isNewest = readStoredText(key) === JSON.stringify(record);
+    if (!isToRepeat && isNewest) removeStored(key);
   },
   /**
    * Logs on the server that an entry is about to be sent. Rejects if that fails or if the
