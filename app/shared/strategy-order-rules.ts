@@ -112,7 +112,10 @@ type FillTerms = Pick<
 >;
 
 /** A price-locked order is a limit order, and may not fill. */
-const isSentAtMarket = ({ orderType, lockCapturedPrice }: FillTerms) =>
+export const isSentAtMarket = ({
+  orderType,
+  lockCapturedPrice,
+}: Pick<FillTerms, 'orderType' | 'lockCapturedPrice'>) =>
   orderType === 'market' && !lockCapturedPrice;
 
 /** Outside the regular session, most brokers hold a market order until the open. */

@@ -8,7 +8,7 @@ import type {
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
 import { findOrderEnd } from '../../../shared/order-day-end';
-import { waitsForOpen } from '../../../shared/strategy-order-rules';
+import { isSentAtMarket, waitsForOpen } from '../../../shared/strategy-order-rules';
 import type { Instant } from '../../../shared/value-readers';
 import { formatInteger } from '../../foundation/format';
 import { BidiText, detectTextDirection, translateCodedText, useI18n } from '../../foundation/i18n';
@@ -20,14 +20,11 @@ import { describeOrderPrice, formatOrderPrice } from '../../trading';
 import { useDesk } from '../desk/desk';
 import { describeError, describeUnsentExit, isHeldUntilOpen } from './record-error';
 
-const isAtMarket = ({ orderType, lockCapturedPrice }: StrategyOrderIntent) =>
-  orderType === 'market' && !lockCapturedPrice;
-
 /** A market order has no price: adds the one that the strategy saw. */
 function describePrice(order: StrategyOrderIntent): string {
   const { orderType, limitPrice, stopPrice, capturedPrice } = order;
   const seen = capturedPrice ?? order.referencePrice;
-  if (isAtMarket(order) && seen)
+  if (isSentAtMarket(order) && seen)
     return `${describeOrderPrice(order, null)} ≈ ${formatOrderPrice(seen)}`;
   return describeOrderPrice(
     order,
@@ -49,7 +46,7 @@ function describeTime(instant: Instant): string {
 
 /** Returns until when an entry waits for its price, if it is sent now. */
 function describeEnd(order: StrategyOrderIntent, now: Date): string | null {
-  if (order.intent === 'exit' || isAtMarket(order)) return null;
+  if (order.intent === 'exit' || isSentAtMarket(order)) return null;
   const orderTime = now.toISOString();
   const end = findOrderEnd({ outsideRth: false, orderRef: null, ...order, orderTime });
   return end === null ? null : describeTime(end);
