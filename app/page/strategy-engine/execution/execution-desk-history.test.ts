@@ -20,13 +20,13 @@ import { createExecutionDesk } from './execution-desk';
 setUpServerAndClock();
 
 describe('after a reload', () => {
-  test('an evaluation with a record doesn’t lead to another one', async () => {
+  test.each([false, true])('a known evaluation leads to nothing else, late: %s', async (isLate) => {
     await (await openPage()).evaluate([{}, { ...manual, symbol: 'MSFT' }]);
     vi.advanceTimersByTime(1000);
     const page = await openPage();
     // The engine evaluates the same bars again after the reload.
     const runs = ['AAPL', 'MSFT'].map((symbol) => ({
-      ...makeMatch({ symbol, time: timeAt(0) }),
+      ...makeMatch({ symbol, time: timeAt(0), isLate }),
       lastEvaluatedAt: timeAt(1),
     }));
     page.update({ runs, riskLimits, fills: [] });
@@ -35,6 +35,7 @@ describe('after a reload', () => {
     expect(page.getView()).toMatchObject({
       records: [{ symbol: 'MSFT' }],
       pendingManualRecords: [{ symbol: 'MSFT', status: 'pending_manual' }],
+      failedRecords: [],
       liveTradesToday: 1,
     });
   });
