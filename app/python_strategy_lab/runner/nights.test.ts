@@ -219,6 +219,14 @@ def evaluate(bars, position, params):
   expect(actions).toEqual(['hold', 'hold', 'hold', 'exit']);
 });
 
+test('an exit on the first bar that is loaded isn’t missed, long after the entry has filled', async () => {
+  addBar('15:00', 100);
+  fill((await tickAt('15:01'))?.signals?.[0], 100);
+  const first = { ...day.bars[0]!, date: new Date(nextMorning('09:59')).toISOString(), close: 110 };
+  Object.assign(day, { bars: [first], earlierFills: day.executions });
+  expect(await wakeUp(90, 100)).toMatchObject([{ kind: 'exit', quantity: 100 }]);
+});
+
 test('a part of a share is no position', async () => {
   day.held = 0.3;
   addBar('10:00', 100);

@@ -48,13 +48,14 @@ async function readBars(tick: TickContext, getBars: TickSources['getBars']): Pro
 }
 
 /**
- * Returns the last bar that had closed when the position was opened, which may be long after the signal. What
- * the user has bought is taken over as of now.
+ * Returns the date of the last bar that had closed when the position was opened, which may be long after the
+ * signal, and before all bars that are loaded. What the user has bought is taken over as of now.
  */
-function findEntryBar({ holding, barSeconds, request }: TickContext, bars: MarketBar[]): string {
+function findEntryDate({ holding, barSeconds, request }: TickContext, bars: MarketBar[]): string {
   const openedAt = toMilliseconds(holding.openedAt) ?? Date.now();
   const closedUntil = findClosedUntil(openedAt, barSeconds, request.symbol);
-  return (bars.findLast(({ date }) => Date.parse(date) < closedUntil) ?? bars[0]!).date;
+  const bar = bars.findLast(({ date }) => Date.parse(date) < closedUntil);
+  return bar?.date ?? new Date(openedAt).toISOString();
 }
 
 /**
@@ -65,7 +66,7 @@ function askStrategy(tick: TickContext, bars: MarketBar[], isForced: boolean) {
   const { id, params, deployment } = tick.strategy;
   const { symbol, barSize } = tick.request;
   const latest = bars.at(-1)!.date;
-  if (!tick.position.bars_counted_until) tick.holdUntil(findEntryBar(tick, bars), bars);
+  if (!tick.position.bars_counted_until) tick.holdUntil(findEntryDate(tick, bars), bars);
   return runLiveEval({
     strategyPath: strategyCodePath(id),
     symbol,
