@@ -75,6 +75,7 @@ test('an exit is still known if the page ends before the server has answered', a
   locked.clear();
   const unsent = { id: execution.id, status: 'error', outcome: 'notSent', isRetried: true };
   expect(await listPostedOnLoad()).toEqual([expect.objectContaining(unsent)]);
+  locked.clear();
   expect(await listPostedOnLoad()).toEqual([]);
 });
 

@@ -246,6 +246,15 @@ describe('an approval', () => {
     expect(await listEntries(await openPage())).toHaveLength(1);
   });
 
+  test('that was rejected is asked for again by new code', async () => {
+    const page = await openPage();
+    await page.evaluate([manual]);
+    page.rejectRecord(page.getView().pendingManualRecords[0]!.id);
+    await vi.advanceTimersByTimeAsync(60_000);
+    await page.evaluate([{ ...manual, strategy: { code: 'exports.evaluate = () => {}' } }]);
+    expect(page.getView().pendingManualRecords).toHaveLength(1);
+  });
+
   test('of a new position isn’t held back by the card of a closed one', async () => {
     const page = await openPage();
     const definition = {
