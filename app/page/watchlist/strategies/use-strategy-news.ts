@@ -48,9 +48,10 @@ export function useStrategyNews(desk: Desk): void {
     for (const record of orders) {
       const { id, status, strategyName: title } = record;
       const tag = `strategy-order ${id} ${status}`;
-      const isOld = Date.parse(record.createdAt) < openedAt;
-      if (status === 'submitting' || isOld || known.has(tag)) continue;
+      if (status === 'submitting' || known.has(tag)) continue;
       known.add(tag);
+      // An earlier page has announced it.
+      if (Date.parse(record.createdAt) < openedAt) continue;
       void playAlertTone('confirmed');
       void showDesktopNotification({ title, body: describeOrder(t, record), tag, silent: true });
     }
