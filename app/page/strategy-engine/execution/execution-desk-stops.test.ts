@@ -154,6 +154,19 @@ describe('a stop-loss', () => {
     expect(await askFor(ownStop)).toHaveLength(1);
   });
 
+  test('that works already isn’t asked for again', async () => {
+    const page = await openPage();
+    const working = { action: 'SELL', orderType: 'STP LMT', auxPrice: 91.33, remaining: 10 };
+    for (const [stop, cards] of [
+      [stopAt(91.3333), 0],
+      [stopAt(91.3333, 12), 1],
+    ] as const) {
+      await page.evaluate([{ ...stop, ...manual, position: 12, openOrders: [working] }]);
+      await vi.advanceTimersByTimeAsync(10_000);
+      expect(page.getView().pendingManualRecords).toHaveLength(cards);
+    }
+  });
+
   test('for a part of the shares takes the oldest one’s card once all have one', async () => {
     const page = await openPage();
     for (const price of [97, 95, 93, 98]) {
