@@ -54,4 +54,6 @@ export interface StrategyPlan {
   symbols: readonly string[];
   /** Those where it only looks after the shares that it has bought before. */
   exitsOnly: readonly string[];
+  /** It opens no positions until the user lets it use real money. */
+  awaitsConsent: boolean;
 }

@@ -1,12 +1,23 @@
 import { flushSync } from 'react-dom';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { codedText } from '../../../shared/coded-texts';
 import type { StrategyTiming } from '../../../shared/strategy-evaluations';
+import type { AccountView } from '../../foundation/api';
 import { show } from '../../foundation/fixtures/show';
 import { completeDefinition, makeMatch } from '../../strategy-engine/fixtures/make-match';
-import { createDesk, DeskContext } from '../desk/desk';
+import { createDesk, DeskContext, type Desk } from '../desk/desk';
 import { RunningStrategies } from './running-strategies';
+
+function list(desk: Desk) {
+  const place = show(
+    <DeskContext value={desk}>
+      <RunningStrategies />
+    </DeskContext>,
+  );
+  const readRows = () => [...place.querySelectorAll('li')].map(({ textContent }) => textContent);
+  return { place, readRows };
+}
 
 it('tells when strategies are checked, what is wrong with them, and what a live one may sell', () => {
   const run = (name: string, timing: Partial<StrategyTiming>, isLive = false) => {
@@ -41,13 +52,8 @@ it('tells when strategies are checked, what is wrong with them, and what a live 
   ].map(({ context }) => ({ ...runs[0]!, context }));
   const desk = createDesk();
   desk.strategies.set({ runs: [...runs, ...onOtherSymbols], documents });
-  const place = show(
-    <DeskContext value={desk}>
-      <RunningStrategies />
-    </DeskContext>,
-  );
-  const rows = [...place.querySelectorAll('li')].map(({ textContent }) => textContent);
-  expect(rows).toEqual([
+  const { place, readRows } = list(desk);
+  expect(readRows()).toEqual([
     'AAAPL, MSFT, TSLAChecked every 15 minutesSends orders by itselfYour account holds 300 AAPL, 20 MSFT. This strategy may sell them all, even those that it didn’t buy.',
     'BAAPLChecked every day',
     'CAAPLChecked at every price',
@@ -62,4 +68,19 @@ it('tells when strategies are checked, what is wrong with them, and what a live 
   flushSync(() => desk.strategies.set({ runs: [], place: 'app' }));
   expect(place.textContent).toContain('Run in Nimbrel’s own window');
   expect(place.querySelector('li:last-child')!.textContent).toBe('H');
+});
+
+it('tells that a strategy only looks after its shares until it may use real money', () => {
+  localStorage.setItem('client_strategies_practicing', '["s1"]');
+  onTestFinished(() => localStorage.removeItem('client_strategies_practicing'));
+  const { strategy, ...match } = makeMatch({ position: 3, ownShares: 3 });
+  const documents = [{ ...strategy, name: 'A', definition: completeDefinition }];
+  const run = { ...match, strategy: documents[0]!, isExitOnly: true };
+  const desk = createDesk();
+  const account = { paper: false } as AccountView;
+  desk.broker.set({ account });
+  desk.strategies.set({ runs: [run], documents, place: 'here' });
+  expect(list(desk).readRows()).toEqual([
+    'AAAPLOpens no positions until you let it use real moneySends orders by itself',
+  ]);
 });

@@ -9,7 +9,6 @@ import { useStore } from '../../foundation/store';
 import { Badge, Panel } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
 import { findProblem, type StrategyPlan } from '../../strategy-engine';
-import { useAwaitingConsent } from './real-money';
 import { listSymbols } from './strategy-notices';
 import { useStrategyPlans } from './use-strategy-plans';
 
@@ -42,11 +41,9 @@ interface RowProps {
   /** Its evaluation on each symbol. */
   runs: readonly ClientStrategyEvaluation[];
   isHere: boolean;
-  /** Whether it opens no positions until the user agrees. */
-  isAwaiting: boolean;
 }
 
-function Row({ plan: { strategy, symbols }, runs, isHere, isAwaiting }: RowProps) {
+function Row({ plan: { strategy, symbols, awaitsConsent }, runs, isHere }: RowProps) {
   const { t } = useI18n();
   const isLive = strategy.definition?.executionMode === 'live';
   const [held, short] = isLive ? [nameOthersShares(runs, 1), nameOthersShares(runs, -1)] : [];
@@ -65,12 +62,13 @@ function Row({ plan: { strategy, symbols }, runs, isHere, isAwaiting }: RowProps
         )}
         {isHere && !problem && (
           <span className="text-sm text-muted">
-            {isAwaiting
-              ? t('runningStrategies.awaitsConsent')
-              : symbols.length === 0 && t('runningStrategies.nowhere')}
             {wait
               ? t('runningStrategies.waits', { reason: translateCodedText(t, wait) })
-              : runs[0] && <Timing timing={runs[0].timing} />}
+              : awaitsConsent
+                ? t('runningStrategies.awaitsConsent')
+                : symbols.length === 0
+                  ? t('runningStrategies.nowhere')
+                  : runs[0] && <Timing timing={runs[0].timing} />}
           </span>
         )}
         {isLive && <Badge tone="warn">{t('runningStrategies.live')}</Badge>}
@@ -102,7 +100,6 @@ export function RunningStrategies() {
   const runs = useStore(desk.strategies, (state) => state.runs);
   const error = useStore(desk.strategies, (state) => state.documentsError);
   const place = useStore(desk.strategies, (state) => state.place) ?? 'here';
-  const awaiting = useAwaitingConsent(desk);
   const active = useStrategyPlans(desk).filter(({ strategy }) => strategy.status === 'active');
   if (active.length === 0 && !error) return null;
   return (
@@ -119,7 +116,6 @@ export function RunningStrategies() {
             key={plan.strategy.id}
             plan={plan}
             isHere={place === 'here'}
-            isAwaiting={awaiting.includes(plan.strategy)}
             runs={runs.filter((run) => run.strategy.id === plan.strategy.id)}
           />
         ))}

@@ -5,7 +5,7 @@ import type { CodedText } from '../../../shared/coded-texts';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { findProblem, findReachedLimit } from '../../strategy-engine';
+import { findProblem, findReachedLimit, type StrategyPlan } from '../../strategy-engine';
 
 /** What passes within seconds, such as the loading of a history, would only flicker. */
 const MIN_WAIT_MS = 10_000;
@@ -94,12 +94,12 @@ const nameStrategy = ({ id, name = id }: ClientStrategyDocument) => ({
 
 /**
  * Returns what to report to the user, once per strategy and reason. `limited` are the entries that a daily
- * limit has held back, and `awaiting` the strategies that ask whether they may use real money.
+ * limit has held back.
  */
 export function findStrategyNotices(
   runs: readonly ClientStrategyEvaluation[],
   limited: readonly StrategyExecutionRecord[] = [],
-  awaiting: readonly ClientStrategyDocument[] = [],
+  plans: readonly StrategyPlan[] = [],
 ): StrategyNotice[] {
   const notices = new Map<string, StrategyNotice>();
   function add(
@@ -114,7 +114,8 @@ export function findStrategyNotices(
     notice.error ??= error;
     notices.set(id, notice);
   }
-  for (const strategy of awaiting) add(nameStrategy(strategy), { kind: 'realMoney' });
+  for (const { strategy, awaitsConsent } of plans)
+    if (awaitsConsent) add(nameStrategy(strategy), { kind: 'realMoney' });
   for (const run of runs) {
     for (const finding of findAll(run))
       add(nameStrategy(run.strategy), finding, run.context.symbol);

@@ -12,13 +12,14 @@ import {
 import { createDesk, DeskContext, type Desk } from '../../../../app/page/watchlist/desk/desk';
 import { DeskWork } from '../../../../app/page/watchlist/desk/desk-work';
 import { showScreen } from '../../../../app/page/watchlist/desk/show-screen';
-import { useAwaitingConsent } from '../../../../app/page/watchlist/strategies/real-money';
+import { useStrategyPlans } from '../../../../app/page/watchlist/strategies/use-strategy-plans';
 import { createHands, Ticket } from './hands';
 import type { Screen, ScreenOptions } from './types';
 
 /** Tells which strategies wait until the user lets them use real money. */
 function Consent({ desk, onRender }: { desk: Desk; onRender: (ids: string[]) => void }) {
-  onRender(useAwaitingConsent(desk).map(({ id }) => id));
+  const awaiting = useStrategyPlans(desk).filter(({ awaitsConsent }) => awaitsConsent);
+  onRender(awaiting.map(({ strategy }) => strategy.id));
   return null;
 }
 
