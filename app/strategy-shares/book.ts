@@ -5,6 +5,7 @@ import { etDateOf, etToInstant } from '../shared/market-time';
 import { round } from '../shared/numbers';
 import type { AccountReading } from '../shared/python-strategy-feeds';
 import type { StrategySignal } from '../shared/python-strategy-signals';
+import { isRecent } from '../shared/recency';
 import { isClientStrategy } from '../shared/strategy-order-rules';
 import { canonicalSymbol } from '../shared/symbols';
 import { countAll, sumFills, toWholeShares, type Balance, type ClosedTrade } from './balance';
@@ -23,6 +24,9 @@ import { readAccount } from './reading';
 
 /** How long before the first reading strategies may have bought what they still hold. */
 const DAYS_BEFORE = 90;
+
+/** An open page reads the account every few seconds, and each new time writes the file. */
+const NOTE_LOOK_EVERY_MS = 60_000;
 
 /** Lists the fills since then, as far as the broker still knows them. */
 type ListFills = (since: number) => Promise<BrokerExecution[]>;
@@ -104,8 +108,9 @@ export function createBook({ listSignals, findCreation, logTrade, storeTrades }:
         known && !isModel(account)
           ? findMissedChange({ symbol, time: reading.time }, ledger, newFills, { seenAt, isShown })
           : undefined;
-      const shownAt = isShown ? Date.parse(reading.time) : seenAt;
-      return { symbol, ledger: { ...ledger, missedChange, seenAt: shownAt } };
+      const now = Date.parse(reading.time);
+      const isNoted = !isShown || isRecent(seenAt, NOTE_LOOK_EVERY_MS, now);
+      return { symbol, ledger: { ...ledger, missedChange, seenAt: isNoted ? seenAt : now } };
     });
     const write = () => {
       for (const { symbol, ledger } of booked) {

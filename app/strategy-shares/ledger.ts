@@ -59,7 +59,7 @@ export interface Ledger {
   instrument?: Instrument;
   /** What was traded while the app was closed, as long as it is news. */
   missedChange?: PositionChange;
-  /** When a page last showed the account, in milliseconds since 1970. Earlier versions didn't keep it. */
+  /** When a page last showed the account, to the minute, in ms since 1970. Earlier versions didn't keep it. */
   seenAt?: number;
 }
 
