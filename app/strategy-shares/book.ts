@@ -106,7 +106,7 @@ export function createBook({ listSignals, findCreation, logTrade, storeTrades }:
       // What an account that is new here has traded before is no news. Nobody looks at a model.
       const missedChange =
         known && !isModel(account)
-          ? findMissedChange({ symbol, time: reading.time }, ledger, newFills, { seenAt, isShown })
+          ? findMissedChange({ symbol, time: reading.time }, before, ledger, newFills, isShown)
           : undefined;
       const now = Date.parse(reading.time);
       const isNoted = !isShown || isRecent(seenAt, NOTE_LOOK_EVERY_MS, now);

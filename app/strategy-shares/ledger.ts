@@ -109,7 +109,7 @@ export const followCosts = ({ opening, openingCost = null }: Ledger, fills: read
 /** Oldest first. */
 export const listTrades = (ledger: Ledger) => [...ledger.trades, ...settle(ledger).trades];
 
-const isSameOrder =
+export const isSameOrder =
   ({ orderId }: OrderFill) =>
   (other: OrderFill) =>
     other.orderId === orderId;

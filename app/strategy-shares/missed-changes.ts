@@ -3,7 +3,7 @@ import type { PositionChange } from '../shared/broker-records';
 import { round } from '../shared/numbers';
 import { isRecent } from '../shared/recency';
 import { countAll, isEntry, MIN_SHARES, sumFills, type OrderFill } from './balance';
-import { currentBalance, type Ledger } from './ledger';
+import { currentBalance, isSameOrder, type Ledger } from './ledger';
 
 /** Whoever trades has the app open, or opens it within this time. Nobody reads a notice sooner, either. */
 const NEAR_MS = 120_000;
@@ -23,33 +23,26 @@ const isNothing = (shares: number) => Math.abs(shares) < MIN_SHARES;
 const isExit = (fill: OrderFill) =>
   fill.reason !== 'broker_exit' || (fill.isStopOrder && !isEntry(fill));
 
-/** Whether somebody looks at an account, and so knows what has just been traded there. */
-export interface Visibility {
-  /** When a page last showed an earlier reading, in milliseconds since 1970. */
-  seenAt: number;
-  /** Whether one shows this reading. On a Mac, the server goes on without a page. */
-  isShown: boolean;
-}
-
-const isUnread = ({ foundAt }: PositionChange, { seenAt }: Visibility) =>
-  Date.parse(foundAt) > seenAt - NEAR_MS;
-
 /**
  * Splits a reading's new fills, oldest first, after the last one that was nobody's doing. What was traded between
  * the missed ones belongs to them.
  */
 function splitFills(
   newFills: readonly OrderFill[],
+  { resting, seenAt = 0 }: Ledger,
   now: number,
-  { seenAt, isShown }: Visibility,
+  isShown: boolean,
 ): { missed: OrderFill[]; later: OrderFill[] } {
   const wasAway = !isRecent(seenAt, NEAR_MS, now);
   const looks = isShown ? [seenAt, now] : [seenAt];
   const isMissed = (fill: OrderFill) => {
     // The broker hasn't listed it: nobody knows when it has filled, or whether somebody has removed the shares.
     if (fill.isEstimated || fill.price === null) return wasAway;
-    const wasSeen = looks.some((look) => Math.abs(Date.parse(fill.time) - look) < NEAR_MS);
-    return isExit(fill) || (wasAway && !wasSeen);
+    // What was open before has waited, and what nobody knew of may have been sent by whoever was there.
+    const wasJustSent =
+      !resting.some(isSameOrder(fill)) &&
+      looks.some((look) => Math.abs(Date.parse(fill.time) - look) < NEAR_MS);
+    return isExit(fill) || (wasAway && !wasJustSent);
   };
   const end = newFills.findLastIndex(isMissed) + 1;
   return { missed: newFills.slice(newFills.findIndex(isMissed), end), later: newFills.slice(end) };
@@ -67,19 +60,20 @@ function averagePrice(fills: readonly Pick<OrderFill, 'shares' | 'price'>[]): nu
 }
 
 /**
- * Returns what a reading's new fills, oldest first, have made of a position without anybody's doing. The ledger
- * already has them. An earlier change stays for a week, unless the user trades the symbol. If nobody can have read
- * it yet, it is one with what goes on from there.
+ * Returns what a reading's new fills, oldest first, have made of a position without anybody's doing. An earlier
+ * change stays for a week, unless the user trades the symbol. If nobody can have read it yet, it is one with what
+ * goes on from there. `isShown` tells whether a page shows the reading: on a Mac, the server goes on without one.
  */
 export function findMissedChange(
   { symbol, time }: { symbol: string; time: string },
+  earlier: Ledger,
   ledger: Ledger,
   newFills: readonly OrderFill[],
-  visibility: Visibility,
+  isShown: boolean,
 ): PositionChange | undefined {
   const { instrument, missedChange } = ledger;
   const known = missedChange && isNews(missedChange, time) ? missedChange : undefined;
-  const { missed, later } = splitFills(newFills, Date.parse(time), visibility);
+  const { missed, later } = splitFills(newFills, earlier, Date.parse(time), isShown);
   const trades = missed.filter((fill) => !isPart(fill));
   if (isNothing(sumFills(trades))) {
     const byHand = newFills.filter((fill) => !fill.cause && !isPart(fill));
@@ -87,7 +81,9 @@ export function findMissedChange(
   }
   const after = round(countAll(currentBalance(ledger)) - sumFills(later), 6);
   const before = round(after - sumFills(missed), 6);
-  const unread = known?.after === before && isUnread(known, visibility) ? known : undefined;
+  const { seenAt = 0 } = earlier;
+  const isUnread = known?.after === before && Date.parse(known.foundAt) > seenAt - NEAR_MS;
+  const unread = isUnread ? known : undefined;
   const all = unread ? [{ ...unread, shares: unread.after - unread.before }, ...trades] : trades;
   if (isNothing(sumFills(all))) return undefined;
   return {
