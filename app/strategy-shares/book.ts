@@ -11,7 +11,6 @@ import { canonicalSymbol } from '../shared/symbols';
 import { countAll, sumFills, toWholeShares, type Balance, type ClosedTrade } from './balance';
 import {
   currentBalance,
-  updateLedger,
   followCosts,
   isEmpty,
   listTrades,
@@ -21,6 +20,7 @@ import {
 import { isModel, placeOf, readLedgers, writeLedgers } from './ledgers';
 import { findMissedChange } from './missed-changes';
 import { readAccount } from './reading';
+import { updateLedger } from './update-ledger';
 
 /** How long before the first reading strategies may have bought what they still hold. */
 const DAYS_BEFORE = 90;

@@ -1,13 +1,7 @@
 import { expect, test } from 'vitest';
 import { sumFills, type OrderFill } from './balance';
-import {
-  currentBalance,
-  updateLedger,
-  followCosts,
-  listTrades,
-  openLedger,
-  type Reading,
-} from './ledger';
+import { currentBalance, followCosts, listTrades, openLedger, type Reading } from './ledger';
+import { updateLedger } from './update-ledger';
 
 const TODAY = '2026-03-02';
 const TOMORROW = '2026-03-03';
