@@ -265,6 +265,10 @@ describe('in another account', () => {
     );
   });
 
+  it('a strategy looks after its own shares there, although it has others elsewhere', () => {
+    expect(play([holds(10), holds(5, { ...other, own: 5 })])).toEqual(['1', '1']);
+  });
+
   it('a strategy trades there if the user doesn’t want to wait, and comes back to its shares', () => {
     const window = createBrowser(counts).open(swing);
     const seeAt = (bars: number, moment: Partial<StrategyContextInput>) => {

@@ -127,7 +127,9 @@ export function createStateMemory(storage?: StateStorage) {
       const { account } = owner;
       const accounts = list(owner);
       const saved = find(accounts, owner, present.today);
-      const elsewhere = saved.holding
+      // It may have bought them as the page ended, or in another browser.
+      const isHere = saved.holding !== null || present.holding?.isOwn;
+      const elsewhere = isHere
         ? undefined
         : accounts.find(
             (one) => one !== saved && one.holding && !one.isLeft && !isGone(one, account),
