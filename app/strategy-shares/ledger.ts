@@ -35,7 +35,7 @@ export interface Ledger {
   /** Before these fills. */
   opening: Balance;
   fills: OrderFill[];
-  /** What open orders may still trade, perhaps while nobody looks. */
+  /** What open orders may still trade, perhaps while nobody looks, and since when they are known. */
   resting: OrderFill[];
   averageCost: number | null;
   /** Before these fills. Earlier versions didn't keep it. */

@@ -5,8 +5,11 @@ import { isRecent } from '../shared/recency';
 import { countAll, isEntry, MIN_SHARES, sumFills, type OrderFill } from './balance';
 import { currentBalance, isSameOrder, type Ledger } from './ledger';
 
-/** Whoever trades has the app open, or opens it within this time. Nobody reads a notice sooner, either. */
-const NEAR_MS = 120_000;
+/**
+ * Whoever trades has the app open, or opens it within this time. Nobody reads a notice sooner, either. An open
+ * page may read the account only once a minute, and a reading may fail.
+ */
+const NEAR_MS = 300_000;
 
 const WEEK_MS = 7 * 86_400_000;
 
@@ -38,11 +41,12 @@ function splitFills(
   const isMissed = (fill: OrderFill) => {
     // The broker hasn't listed it: nobody knows when it has filled, or whether somebody has removed the shares.
     if (fill.isEstimated || fill.price === null) return wasAway;
-    // What was open before has waited, and what nobody knew of may have been sent by whoever was there.
-    const wasJustSent =
-      !resting.some(isSameOrder(fill)) &&
-      looks.some((look) => Math.abs(Date.parse(fill.time) - look) < NEAR_MS);
-    return isExit(fill) || (wasAway && !wasJustSent);
+    const filledAt = Date.parse(fill.time);
+    const order = resting.find(isSameOrder(fill));
+    const hasWaited = order && filledAt - Date.parse(order.time) >= NEAR_MS;
+    // Whoever was there may have sent it.
+    const wasSeen = looks.some((look) => Math.abs(filledAt - look) < NEAR_MS);
+    return isExit(fill) || (wasAway && (hasWaited || !wasSeen));
   };
   const end = newFills.findLastIndex(isMissed) + 1;
   return { missed: newFills.slice(newFills.findIndex(isMissed), end), later: newFills.slice(end) };

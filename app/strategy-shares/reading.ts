@@ -120,7 +120,7 @@ export function readAccount(
         ...describe(order),
         shares: signed(order.action, order.remaining),
         price: order.auxPrice ?? order.lmtPrice,
-        time: order.orderTime ?? '',
+        time: now.toISOString(),
       })),
       filled: filledIn(symbol).map(describe),
       approved: approvedIn(symbol).map((signal) => ({

@@ -77,12 +77,16 @@ export function updateLedger(
   known: Ledger,
   now: Reading,
 ): { ledger: Ledger; newFills: OrderFill[] } {
-  const { date, resting, averageCost, epochId, instrument = known.instrument } = now;
+  const { date, averageCost, epochId, instrument = known.instrument } = now;
   // An account that was reset holds nothing, and uses its order ids again.
   const earlier =
     known.epochId && known.epochId !== epochId
       ? { ...openLedger(known.date), trades: listTrades(known) }
       : known;
+  const resting = now.resting.map((order) => {
+    const { time } = earlier.resting.find(isSameOrder(order)) ?? order;
+    return { ...order, time };
+  });
   const isNewDay = date !== earlier.date;
   let ledger = isNewDay ? startNewDay(earlier, now) : earlier;
   let fills = mergeFills(ledger.fills, now.fills);

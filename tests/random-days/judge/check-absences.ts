@@ -18,12 +18,19 @@ const countAt = (evidence: Evidence, symbol: string, time: number) =>
   findHolding(symbol, time, evidence)?.quantity ?? 0;
 
 /** Whether a stop-loss or take-profit has filled, which nobody sends at that moment. */
-function hasWaited({ orders }: Evidence, { orderId }: Fill): boolean {
+function isExit({ orders }: Evidence, { orderId }: Fill): boolean {
   const order = orders.find(({ id }) => id === orderId);
   const isStop =
     order && order.stopPrice !== null && orders.every((one) => one.entryId !== orderId);
   return isStop || (order?.entryId ?? null) !== null;
 }
+
+/** Whoever trades is there, or comes so soon. */
+const nearMinutes = [-5, -4, -3, -2, -1, 0, 1, 2, 3, 4, 5];
+
+/** Whether an order that has filled since had waited at that time. */
+const wasWaiting = ({ orders }: Evidence, { orderId }: Fill, time: number) =>
+  orders.some(({ id, placedAt }) => id === orderId && placedAt <= time - 5 * MINUTE_MS);
 
 /**
  * What was traded while nobody could see it is named once the app has read the account again. What a strategy
@@ -33,10 +40,11 @@ function findUntold(evidence: Evidence, last: number, at: number, changes: Posit
   if (at - last < ABSENCE_MS) return [];
   return SYMBOLS.flatMap((symbol) => {
     const isOfAbsence = (one: Change) => one.symbol === symbol && one.time > last && one.time <= at;
-    // What fills as one begins or ends may have been sent by whoever was there.
-    const isNear = ({ time }: Change) =>
-      [-2, -1, 0, 1, 2].some((minutes) => wasSeen(evidence, time + minutes * MINUTE_MS));
-    const isOfStrategy = (fill: Fill) => !isByHand(fill.orderRef) && !hasWaited(evidence, fill);
+    // What fills as one begins or ends may have been sent by whoever was there, unless it had waited.
+    const isNear = (fill: Fill) =>
+      !wasWaiting(evidence, fill, last - MINUTE_MS) &&
+      nearMinutes.some((minutes) => wasSeen(evidence, fill.time + minutes * MINUTE_MS));
+    const isOfStrategy = (fill: Fill) => !isByHand(fill.orderRef) && !isExit(evidence, fill);
     const fills = evidence.fills.filter(isOfAbsence);
     const missed = fills.filter((fill) => !isNear(fill));
     const isUnclear =
@@ -61,10 +69,10 @@ function findUntold(evidence: Evidence, last: number, at: number, changes: Posit
 function findUntoldExits(evidence: Evidence, at: number, changes: PositionChange[]) {
   return evidence.fills
     .filter((fill) => fill.time < at - MINUTE_MS && fill.time >= at - 2 * MINUTE_MS)
-    .filter((fill) => hasWaited(evidence, fill) && couldRead(evidence, fill.time - MINUTE_MS, at))
+    .filter((fill) => isExit(evidence, fill) && couldRead(evidence, fill.time - MINUTE_MS, at))
     .filter(({ symbol, time }) => {
       const isLater = (one: Change) => one.symbol === symbol && one.time >= time && one.time <= at;
-      const isOfUser = (one: Fill) => isByHand(one.orderRef) && !hasWaited(evidence, one);
+      const isOfUser = (one: Fill) => isByHand(one.orderRef) && !isExit(evidence, one);
       return (
         !evidence.entered.some(isLater) &&
         !evidence.fills.some((one) => isLater(one) && isOfUser(one)) &&
@@ -83,7 +91,11 @@ function findFalse(evidence: Evidence, changes: PositionChange[]) {
     const isNews = (fill: Fill) =>
       fill.symbol === symbol &&
       fill.time <= foundTime &&
-      (hasWaited(evidence, fill) || isFromSite(fill.orderRef) || !wasSeen(evidence, fill.time));
+      (isExit(evidence, fill) ||
+        isFromSite(fill.orderRef) ||
+        !wasSeen(evidence, fill.time) ||
+        // Whoever was there when it filled may have left at that moment.
+        (wasWaiting(evidence, fill, fill.time) && !couldRead(evidence, fill.time, foundTime)));
     const isTrue =
       // An account that was reset has forgotten them.
       evidence.fills.every(({ time }) => time > foundTime) ||
