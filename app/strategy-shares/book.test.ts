@@ -248,6 +248,21 @@ test('shares that the user has removed from the simulation weren’t sold by the
   expect((await bookAccount(read(0), async () => [])).missedChanges).toEqual([]);
 });
 
+test('a waiting order is told although the server has read its fill without a page', async () => {
+  const { trades, ...reading } = read(0);
+  const limit = { ...stopLoss, orderId: 'limit', action: 'BUY', orderType: 'LMT' } as const;
+  for (const minutes of [0, 7]) {
+    vi.setSystemTime(Date.parse('2026-03-02T15:00:00.000Z') + minutes * 60_000);
+    const openOrders = [limit];
+    await bookAccount({ ...reading, trades: { ...trades, openOrders } }, async () => []);
+  }
+  vi.setSystemTime(Date.parse('2026-03-02T15:07:20.000Z'));
+  const bought = { ...fill('BUY', 5, 94, '2026-03-02T15:07:10.000Z'), orderId: 'limit' };
+  await bookAccount(read(5, [bought]), async () => [], false);
+  const { missedChanges } = await bookAccount(read(5, [bought]), async () => []);
+  expect(missedChanges).toMatchObject([{ before: 0, after: 5 }]);
+});
+
 test('what a strategy trades between two slow readings isn’t told', async () => {
   const look = async (seconds: number, position: number, fills: BrokerExecution[] = []) => {
     vi.setSystemTime(Date.parse('2026-03-02T15:00:00.000Z') + seconds * 1000);

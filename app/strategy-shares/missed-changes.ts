@@ -36,7 +36,7 @@ function splitFills(
   now: number,
   isShown: boolean,
 ): { missed: OrderFill[]; later: OrderFill[] } {
-  const wasAway = !isRecent(seenAt, NEAR_MS, now);
+  const wasAway = !isShown || !isRecent(seenAt, NEAR_MS, now);
   const looks = isShown ? [seenAt, now] : [seenAt];
   const isMissed = (fill: OrderFill) => {
     // The broker hasn't listed it: nobody knows when it has filled, or whether somebody has removed the shares.
