@@ -42,8 +42,9 @@ function findUntold(evidence: Evidence, last: number, at: number, changes: Posit
     const isOfAbsence = (one: Change) => one.symbol === symbol && one.time > last && one.time <= at;
     // What fills as one begins or ends may have been sent by whoever was there, unless it had waited.
     const isNear = (fill: Fill) =>
-      !wasWaiting(evidence, fill, last - MINUTE_MS) &&
-      nearMinutes.some((minutes) => wasSeen(evidence, fill.time + minutes * MINUTE_MS));
+      wasSeen(evidence, fill.time) ||
+      (!wasWaiting(evidence, fill, last - MINUTE_MS) &&
+        nearMinutes.some((minutes) => wasSeen(evidence, fill.time + minutes * MINUTE_MS)));
     const isOfStrategy = (fill: Fill) => !isByHand(fill.orderRef) && !isExit(evidence, fill);
     const fills = evidence.fills.filter(isOfAbsence);
     const missed = fills.filter((fill) => !isNear(fill));
