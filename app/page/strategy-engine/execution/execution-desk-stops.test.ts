@@ -156,7 +156,12 @@ describe('a stop-loss', () => {
 
   test('that works already isn’t asked for again', async () => {
     const page = await openPage();
-    const working = { action: 'SELL', orderType: 'STP LMT', auxPrice: 91.33, remaining: 10 };
+    const working = {
+      action: 'SELL' as const,
+      orderType: 'STP LMT',
+      auxPrice: 91.33,
+      remaining: 10,
+    };
     for (const [stop, cards] of [
       [stopAt(91.3333), 0],
       [stopAt(91.3333, 12), 1],
