@@ -60,20 +60,6 @@ export function openSettingsForm(form: SettingsForm): void {
     .then((appVersion) => form.set({ appVersion }), ignoreError);
 }
 
-/**
- * Saves the form, and shows the values as normalized by the server. Returns whether some take
- * effect at the next start only. Throws if the server rejects them.
- */
-export async function writeSettings(form: SettingsForm): Promise<boolean> {
-  // A save replaces all settings, and another window may have changed some.
-  showPayload(form, await getSettings(), readValues(form.get().fields));
-  const { fields, values } = form.get();
-  const payload = await putSettings(valuesToSave(fields, values));
-  showPayload(form, payload, values);
-  refreshWorkspaceStatus();
-  return payload.restartRequired;
-}
-
 /** After another account was chosen, strategies may trade there by themselves. */
 function nameAutomaticStrategies(form: SettingsForm): void {
   fetchClientStrategies().then(
@@ -86,6 +72,22 @@ function nameAutomaticStrategies(form: SettingsForm): void {
   );
 }
 
+/**
+ * Saves the form, and shows the values as normalized by the server. Returns whether some take
+ * effect at the next start only. Throws if the server rejects them.
+ */
+export async function writeSettings(form: SettingsForm): Promise<boolean> {
+  const account = readAccountChoice(form.get().fields);
+  // A save replaces all settings, and another window may have changed some.
+  showPayload(form, await getSettings(), readValues(form.get().fields));
+  const { fields, values } = form.get();
+  const payload = await putSettings(valuesToSave(fields, values));
+  showPayload(form, payload, values);
+  refreshWorkspaceStatus();
+  if (readAccountChoice(payload.fields) !== account) nameAutomaticStrategies(form);
+  return payload.restartRequired;
+}
+
 /** `confirm` blocks rendering, so the page must show the saved state first. */
 function afterNextPaint(run: () => void): void {
   requestAnimationFrame(() => setTimeout(run));
@@ -93,12 +95,10 @@ function afterNextPaint(run: () => void): void {
 
 export async function saveSettings(form: SettingsForm, t: Translate): Promise<void> {
   form.set({ saving: true, ...noMessages });
-  const account = readAccountChoice(form.get().fields);
   try {
     const restartRequired = await writeSettings(form);
     form.set({ successMessage: t(restartRequired ? 'settings.savedMessage' : 'settings.saved') });
     refreshBrokerStatuses(form);
-    if (readAccountChoice(form.get().fields) !== account) nameAutomaticStrategies(form);
     if (restartRequired)
       afterNextPaint(() => {
         // The user may have made new edits meanwhile.
