@@ -10,6 +10,7 @@ const monday = place('monday', 10, 95);
 const tuesday = place('tuesday', 10, 96);
 const moved = place('moved', 10, 97);
 const users = place('user', 10, 90);
+const beside = { ...place('user', 20, 90), orderRef: 'MANUAL-1-BESIDE' };
 
 test.each([
   ['is sent for shares without one', 10, 10, [], '10'],
@@ -18,6 +19,7 @@ test.each([
   ['is sent for what they leave', 15, 15, [monday], '5, monday moves'],
   ['stands beside one for other shares', 5, 15, [monday], '5'],
   ['leaves the user’s alone', 10, 10, [users, monday], '0, monday moves'],
+  ['doesn’t count one that the user has beside it', 20, 20, [beside, monday], '10, monday moves'],
   [
     'for all shares also moves the user’s',
     20,

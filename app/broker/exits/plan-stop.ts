@@ -1,5 +1,5 @@
 import type { BrokerOrder } from '../../shared/broker-records';
-import { countShares, isStopOrder, sortByProtection } from '../../shared/exit-cover';
+import { countShares, isBeside, isStopOrder, sortByProtection } from '../../shared/exit-cover';
 import { exitObstacle, type ExitPlan } from './give-way';
 
 interface StopTerms {
@@ -25,7 +25,8 @@ export function planStop(
   isOwn: (order: BrokerOrder) => boolean,
 ): ExitPlan {
   const isThere = ({ auxPrice }: BrokerOrder) => auxPrice === stopPrice;
-  const stops = sortByProtection(resting.filter(isStopOrder));
+  // A person's order beside others is for shares that these protect already.
+  const stops = sortByProtection(resting.filter((order) => isStopOrder(order) && !isBeside(order)));
   const own = stops.filter(isOwn);
   const others = stops.filter((order) => !own.includes(order));
   // A broker that reserves shares takes no stop-loss beside a take-profit, either.
