@@ -82,13 +82,29 @@ test('such a stop-loss is missed once it is gone, although the other one is open
   });
 });
 
+/** What is left after a take-profit was made smaller, and one of the other shares' stop-losses was split. */
+const pair = [target, stop].map((order) => ({ ...order, remaining: 2, totalQuantity: 2 }));
+const separate = ['first', 'second'].map((orderId) => ({
+  ...alone,
+  ...{ orderId, remaining: 2, totalQuantity: 2 },
+}));
+
+test.each([
+  ['all shares', 6, ['stop for 4', 'stop for 6']],
+  ['a part', 4, ['stop for 4', 'sell 2 at 95']],
+])('the stop-loss of a take-profit that grows to %s follows', async (_, quantity, restored) => {
+  broker.openOrders = [...pair, ...separate];
+  await openRouter().readAccount();
+  await openRouter().modifyOrder('target', { price: 130, quantity });
+  expect(broker.calls).toEqual(['cancel first', 'cancel second', 'target at 130', ...restored]);
+});
+
 test.each([
   ['all shares', 6, []],
   ['a part', 4, ['sell 2 at 95']],
 ])('a target that fills as it grows to %s leaves no stop-loss too large', async (...row) => {
   const [, quantity, restored] = row;
-  const pair = [target, stop].map((order) => ({ ...order, remaining: 2, totalQuantity: 2 }));
-  broker.openOrders = [...pair, { ...alone, remaining: 4, totalQuantity: 4 }];
+  broker.openOrders = [...pair, ...separate];
   await openRouter().readAccount();
   broker.onModify = (orderId) => {
     if (orderId === 'target') return;
@@ -96,6 +112,5 @@ test.each([
     throw new AppError('Filled.');
   };
   await openRouter().modifyOrder('target', { price: 130, quantity });
-  const grown = ['cancel alone', 'target at 130', `stop for ${quantity}`];
-  expect(broker.calls).toEqual([...grown, ...restored]);
+  expect(broker.calls.slice(3)).toEqual(['stop for 4', ...restored]);
 });
