@@ -65,7 +65,6 @@ function addOrders(state: SimulationState, payload: ManualOrderPayload, time: st
       orderType: 'limit',
       limitPrice: takeProfitPrice,
       stopPrice: null,
-      outsideRth: true,
     });
   }
   if (stopLossTriggerPrice !== null)
