@@ -211,10 +211,8 @@ export async function closePosition(
   const hasFailed = 'error' in sent;
   const isOver = hasFailed ? sent.outcome !== 'unknown' : sent.isOver;
   const [closing] = displaced;
-  // A working stop order protects the shares already.
-  const isSettled = isOver || (!hasFailed && !isAtMarket);
   const restored =
-    closing && isSettled ? await restoreExits(account, closing).catch(() => null) : null;
+    closing && isOver ? await restoreExits(account, closing).catch(() => null) : null;
   // Without a result, the exit may still fill, so the server looks again later.
   const stopLoss = restored ?? (displaced.some(isStopOrder) ? 'missing' : 'kept');
   // Those beside which it has filled could do so, too. What fails here is made good by the next look.

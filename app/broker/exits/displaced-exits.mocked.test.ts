@@ -35,6 +35,19 @@ test.each([
   expect(readFile()).toEqual(['missing take-profit 6']);
 });
 
+test.each([
+  ['the stop-loss', [stop, target]],
+  ['the take-profit', [target, stop]],
+])('a pair grows back together if the broker lists %s first', async (_, openOrders) => {
+  broker.openOrders = openOrders;
+  const close = await openExits();
+  broker.onSubmit = () => {
+    throw new AppError('Halted.');
+  };
+  expect(await close({ quantity: 2 })).toMatchObject({ outcome: 'refused', stopLoss: 'kept' });
+  expect(broker.calls.slice(2)).toEqual(['sell 2', 'target for 6', 'stop for 6']);
+});
+
 test('a stop-loss without a limit comes back with enough room to fill', async () => {
   broker.openOrders = [{ ...stop, orderType: 'STP', lmtPrice: null }];
   let limitPrice: number | null = null;

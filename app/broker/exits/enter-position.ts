@@ -7,7 +7,7 @@ import { isSameSymbol } from '../../shared/symbols';
 import { readWhole, type NamedAccount } from '../open-account';
 import { fitExits } from './fit-exits';
 import { cancelOrders, isEntryAgainst, refuseBeside, waitUntilGone } from './give-way';
-import { restoreExits } from './restore-exits';
+import { displaceStops } from './restore-exits';
 
 /**
  * Sends an order that opens shares. Alpaca refuses one at market beside the stop-losses of the shares that
@@ -35,18 +35,14 @@ export async function enterPosition(
     const isBrief = fillsAtOnce(payload, account.broker, now());
     if (!isHeld || !isBrief || !against.every(isStopOrder)) throw refuseBeside(against);
 
-    account.protection.displace(account, against);
-    try {
+    return displaceStops(account, against, async () => {
       await cancelOrders(account, against);
       const result = await submit();
       // Beside it, the stop-losses would be refused.
       const isWorking = (order: BrokerOrder) => isInSymbol(order) && isMarketOrder(order);
       await waitUntilGone(account, isWorking).catch(() => undefined);
       return result;
-    } finally {
-      // What fails here is made good half a minute later.
-      await restoreExits(account, stop).catch(() => null);
-    }
+    });
   }
   // Once there are shares again, an exit seems to be for them that was for others, however these have gone.
   if (account.protection.findLeftovers(account).some(({ order }) => isInSymbol(order)))
