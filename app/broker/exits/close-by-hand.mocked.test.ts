@@ -214,6 +214,17 @@ test('of shares with and without a stop-loss, those without are sold first', asy
   expect(broker.calls).toEqual(['cancel entry', 'cancel stop', 'sell 4', 'sell 3 at 95']);
 });
 
+test('what a sale leaves that ends in part gets its stop-loss back at once', async () => {
+  const submitOrder: BrokerAccount['submitOrder'] = async ({ orderType, quantity }) => {
+    broker.calls.push(`${orderType} ${quantity}`);
+    if (orderType === 'market') broker.position = 2;
+    const status = orderType === 'market' ? 'Cancelled' : 'Submitted';
+    return { orders: [{ role: 'parent', status, filled: 6 - broker.position }] } as never;
+  };
+  await close({}, { submitOrder });
+  expect(broker.calls.slice(2)).toEqual(['market 6', 'stop 2']);
+});
+
 test('isn’t sent beside exits of which nobody knows whether they have filled', async () => {
   const router = openRouter();
   let isAway = false;
