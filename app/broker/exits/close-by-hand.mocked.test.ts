@@ -6,7 +6,7 @@ import { buildManualOrderRequest } from '../manual-order';
 import type { BrokerAccount } from '../types';
 import { closeByHand } from './close-position';
 import { broker, fill, lookLater, now, openRouter, setUpBroker } from './fixtures/exit-broker';
-import { makeOrder, stop } from './fixtures/orders';
+import { makeOrder, market, stop } from './fixtures/orders';
 
 setUpBroker();
 
@@ -40,6 +40,12 @@ test.each<[string, Partial<ManualOrderRequest>, string[]]>([
 ])('sells %s', async (_, terms, calls) => {
   await close(terms);
   expect(broker.calls).toEqual(calls);
+});
+
+test('at Alpaca, a person’s market order is sent also beside a purchase at market', async () => {
+  broker.openOrders = [{ ...market, action: 'BUY' }];
+  await close({}, { broker: 'alpaca' });
+  expect(broker.calls).toEqual(['sell 6']);
 });
 
 const limit = { orderType: 'limit', limitPrice: 120 } as const;
