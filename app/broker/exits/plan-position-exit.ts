@@ -59,10 +59,7 @@ export function planPositionExit(
   const wanted = Math.min(quantity ?? left, left);
   const isRepeated = resting.some(
     (order) =>
-      exit.orderType === 'limit' &&
-      order.orderType === 'LMT' &&
-      order.lmtPrice === exit.limitPrice &&
-      order.remaining >= wanted,
+      order.orderType === 'LMT' && order.lmtPrice === exit.limitPrice && order.remaining >= wanted,
   );
   if (wanted === 0 || isRepeated) throw exitObstacle('ALREADY_EXITING');
   if (!mayReplace && isByHand) {

@@ -60,6 +60,11 @@ test.each<[string, Situation, string]>([
     'NO_POSITION_LEFT',
   ],
   ['closes nothing once the take-profit has filled', { position: 60, own: 0 }, 'NO_POSITION_LEFT'],
+  [
+    'sells nothing of others, whatever is asked',
+    { position: 60, own: 0, wanted: 15 },
+    'NO_POSITION_LEFT',
+  ],
   ['sells more if the user asks for it', { position: 60, own: 4, wanted: 15 }, '9'],
   [
     'of all shares replaces the exits of the user and of other strategies',
@@ -75,6 +80,11 @@ test.each<[string, Situation, string]>([
     'beside an earlier one reduces the bracket to the rest',
     { position: 10, open: [earlierMarketExit, ...ibBracket], wanted: 2 },
     '2, TP for 4, SL for 4',
+  ],
+  [
+    'keeps no bracket for shares that are sold already',
+    { position: 10, own: 4, open: [{ ...foreign[0]!, remaining: 6 }, ...ibBracket] },
+    '4 instead of TP SL',
   ],
   [
     'closes shares that the user’s short position offsets',

@@ -30,6 +30,13 @@ test.each([
   ['for all shares is sent for those without one', 20, undefined, [monday], '10, monday moves'],
   ['moves those that haven’t moved yet', 20, 20, [moved, monday], '0, monday moves'],
   ['isn’t repeated', 10, 20, [moved, monday], 'ALREADY_EXITING'],
+  [
+    'for all shares isn’t, either',
+    20,
+    undefined,
+    [{ ...users, auxPrice: 97 }, moved],
+    'ALREADY_EXITING',
+  ],
   ['never leaves shares without one', 5, 10, [monday], 'EXITS_IN_THE_WAY'],
 ])('a strategy’s stop order %s', (_, quantity, ownShares, resting, expected) => {
   const terms = { stopPrice: 97, quantity, ownShares, left: 20, reservesShares: false };
