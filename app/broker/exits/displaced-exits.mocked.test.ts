@@ -16,6 +16,7 @@ import {
   setUpBroker,
 } from './fixtures/exit-broker';
 import { makeOrder, market, stop, target } from './fixtures/orders';
+import { restoreExits } from './restore-exits';
 
 setUpBroker();
 
@@ -189,6 +190,20 @@ test('while another sale waits for the open, the other shares get their stop-los
   await lookLater();
   expect(broker.calls.slice(4)).toEqual(['restored for 6']);
   expect(readFile()).toEqual(['missing take-profit 6']);
+});
+
+test('while a purchase at market works at Alpaca, a stop-loss isn’t put back beside it', async () => {
+  const router = openRouter();
+  await router.readAccount();
+  await router.takeTurn('ETH-USD', {}, async (account) => {
+    const alpaca: typeof account = { ...account, broker: 'alpaca' };
+    account.protection.displace(account, [stop]);
+    broker.openOrders = [{ ...market, action: 'BUY' }];
+    expect(await restoreExits(alpaca, stop)).toBeNull();
+    expect(broker.calls).toEqual([]);
+    broker.openOrders = [];
+    expect(await restoreExits(alpaca, stop)).toBe('restored');
+  });
 });
 
 test('the stop-loss of what an entry has bought outlives the cancel of the rest', async () => {
