@@ -206,6 +206,21 @@ test('while a purchase at market works at Alpaca, a stop-loss isn’t put back b
   });
 });
 
+test('while another sale waits for the open, a pair grows back together', async () => {
+  const close = await openExits();
+  broker.onSubmit = () => {
+    broker.openOrders.push({ ...market, remaining: 2 });
+    throw new AppError('No answer.', { outcome: 'unknown' });
+  };
+  await close({ quantity: 2 });
+  broker.onSubmit = () => {
+    throw new AppError('Halted.');
+  };
+  expect(await close({ quantity: 2 })).toMatchObject({ outcome: 'refused', stopLoss: 'kept' });
+  const grown = ['target for 4', 'stop for 4'];
+  expect(broker.calls.slice(3)).toEqual(['target for 2', 'stop for 2', 'sell 2', ...grown]);
+});
+
 test('the stop-loss of what an entry has bought outlives the cancel of the rest', async () => {
   const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 2, remaining: 4 });
   Object.assign(broker, { position: 2, openOrders: [entry, target, stop] });

@@ -74,8 +74,8 @@ export const hasSameTerms = (one: BrokerOrder, other: Partial<BrokerOrder>) =>
 /**
  * Makes good what a position's displaced exits have lost, for the shares that no other order closes: a
  * reduced one grows again, and a cancelled stop-loss is placed anew. A cancelled take-profit isn't, since it
- * wouldn't end with the new stop-loss. Returns null while a market order, or one that is being cancelled, may
- * still close shares: look again later.
+ * wouldn't end with the new stop-loss. Returns null while the broker still changes an order, or takes no
+ * stop-loss beside a purchase: look again later.
  */
 export async function restoreExits(
   account: NamedAccount,
@@ -133,7 +133,7 @@ export async function restoreExits(
     isBare ||= role === 'stop-loss' && restored < needed;
   }
   // The market orders may still be refused, and then their shares need their exits back.
-  if (cover.leaving > 0 && !isBare) return state === 'restored' ? state : null;
+  if (cover.leaving > 0 && !isBare) return state;
   protection.settle(trades, closing);
   // What has its exits back lacks them no more.
   await account.read().catch(() => undefined);
