@@ -76,6 +76,19 @@ test('a stop-loss that grows back doesn’t count for shares that have lost thei
   expect(readFile()).toEqual(['missing stop-loss 2']);
 });
 
+test('a stop-loss that may have grown back isn’t set a second time', async () => {
+  broker.openOrders = [{ ...stop, parentId: null }];
+  const close = await openExits();
+  broker.onSubmit = () => {
+    broker.onModify = () => {
+      throw new AppError('No answer.', { outcome: 'unknown' });
+    };
+    throw new AppError('Halted.');
+  };
+  expect(await close({ quantity: 2 })).toMatchObject({ stopLoss: 'missing' });
+  expect(broker.calls).toEqual(['stop for 4', 'sell 2', 'stop for 6']);
+});
+
 test('a stop-loss that has grown back is reduced again once its shares are sold', async () => {
   broker.openOrders = [{ ...stop, parentId: null }];
   const close = await openExits();
