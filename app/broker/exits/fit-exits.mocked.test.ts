@@ -148,25 +148,24 @@ test('a stop-loss is cancelled also if nobody else looks after its shares were s
 });
 
 test.each([
-  ['cancelled', 0, 'cancel stop', now(), []],
-  ['reduced', 4, 'stop for 4', now(), []],
+  ['cancelled', 0, ownStop, ['cancel stop'], now(), []],
+  ['reduced', 4, ownStop, ['stop for 4'], now(), []],
   // They may have come back.
-  ['cancelled, and missed,', 0, 'cancel stop', earlier, [{ quantity: 6 }]],
-])(
-  'a stop-loss is %s before others buy anew what is gone',
-  async (_, left, call, soldAt, missed) => {
-    const router = openRouter();
-    broker.openOrders = [ownStop];
-    await router.readAccount();
-    broker.executions = [{ ...fill('SELL', 6 - left), execTime: new Date(soldAt).toISOString() }];
-    broker.position = left;
-    await router.readAccount();
-    const entry = { symbol: 'ETH-USD', side: 'buy', orderType: 'market', quantity: 6 };
-    await router.submitOrder(buildManualOrderRequest(entry, now()).payload, {});
-    expect(broker.calls).toEqual([call, 'buy 6']);
-    expect((await router.readAccount()).trades).toMatchObject({ missingExits: missed });
-  },
-);
+  ['cancelled, and missed,', 0, ownStop, ['cancel stop'], earlier, [{ quantity: 6 }]],
+  ['left alone if it may open a position', 0, fromSite, [], now(), []],
+])('a stop-loss is %s before others buy anew what is gone', async (...row) => {
+  const [, left, order, calls, soldAt, missed] = row;
+  const router = openRouter();
+  broker.openOrders = [order];
+  await router.readAccount();
+  broker.executions = [{ ...fill('SELL', 6 - left), execTime: new Date(soldAt).toISOString() }];
+  broker.position = left;
+  await router.readAccount();
+  const entry = { symbol: 'ETH-USD', side: 'buy', orderType: 'market', quantity: 6 };
+  await router.submitOrder(buildManualOrderRequest(entry, now()).payload, {});
+  expect(broker.calls).toEqual([...calls, 'buy 6']);
+  expect((await router.readAccount()).trades).toMatchObject({ missingExits: missed });
+});
 
 test('after a weekend, one stop-loss is left for shares that were sold and bought again', async () => {
   vi.useFakeTimers({ now: now() });
@@ -186,7 +185,7 @@ test('after a weekend, one stop-loss is left for shares that were sold and bough
 
 test('a cancel that the broker hasn’t carried out yet isn’t repeated', async () => {
   broker.isSlow = true;
-  await leave(0, { seconds: 60 });
+  await leave(0, { seconds: 180 });
   expect(broker.calls).toEqual(['cancel stop']);
 });
 
