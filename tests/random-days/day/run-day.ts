@@ -36,7 +36,6 @@ export async function runDay(plan: DayPlan): Promise<string[]> {
     }
     // In the end somebody looks, and can read the account.
     clock.wake();
-    computer.alpaca.goAway(0);
     await computer.openApp();
     for (const strategy of computer.lab.strategies)
       if (strategy.runs.at(-1)!.until < Infinity) await computer.lab.switch(strategy);
@@ -44,6 +43,8 @@ export async function runDay(plan: DayPlan): Promise<string[]> {
       window.comeHome();
       window.look();
     }
+    const outages = [computer.alpaca, computer.ib].flatMap((broker) => broker.outages);
+    while (outages.some(({ to }) => to > clock.now)) await clock.wait(MINUTE_MS);
     await clock.wait(CALM_MS);
     return await judge(computer);
   } finally {

@@ -125,7 +125,10 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     if (!('side' in fill)) {
       // The exits of what was there before are reduced or cancelled.
       held = fill.quantity;
-      if (!fill.isAdded) guarded = 0;
+      if (!fill.isAdded) {
+        guarded = 0;
+        hidden = Math.trunc(hidden * (evidence.market.splits[0]?.factor ?? 0));
+      }
       continue;
     }
     const { side, quantity, orderRef } = fill;

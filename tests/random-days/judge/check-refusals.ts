@@ -7,6 +7,7 @@ import { listLosses } from './check-limits';
 import { divideShares } from './divide-shares';
 import { findHolding } from './ledger';
 import { countOwn, couldWork, goBack, hasNews, listPrices } from './moments';
+import { isNear } from './prices';
 import { NEWS_MS } from './references';
 
 /** A minute, and some time on the way. */
@@ -76,6 +77,7 @@ const wasHeldUp: IsTrue = ({ entry: { createdAt, symbol }, at }, evidence) => {
 
 /** These introduce a reason, or say what became of the exits. */
 const remarks = [
+  'CANCEL_FAILED',
   'ORDER_NOT_SENT',
   'OVERLAP_GUARD',
   'SAFETY_BLOCKED',
@@ -121,12 +123,15 @@ const reasons: Record<string, IsTrue> = {
         run.ask !== null &&
         run.ask.action !== 'enter',
     ),
-  STOP_LOSS_PASSED: ({ entry: { symbol, payload }, at }, evidence) =>
-    listPrices(evidence, symbol!, at).some((price) =>
-      payload!.side === 'buy'
-        ? price <= payload!.stopLoss!.triggerPrice!
-        : price >= payload!.stopLoss!.triggerPrice!,
-    ),
+  STOP_LOSS_PASSED({ entry: { symbol, payload }, at }, evidence) {
+    const { side, stopLoss, limitPrice, stopPrice, capturedPrice } = payload!;
+    const sign = side === 'buy' ? 1 : -1;
+    const ownPrice = stopPrice ?? limitPrice ?? capturedPrice!;
+    const trigger = stopLoss!.triggerPrice ?? ownPrice * (1 - (sign * stopLoss!.percent!) / 100);
+    return listPrices(evidence, symbol!, at).some(
+      (price) => sign * (price - trigger) <= 0 || isNear(price, trigger),
+    );
+  },
   SAME_ORDER_COOLING_DOWN: hasJustAsked,
   STRATEGY_COOLING_DOWN: hasJustAsked,
   ORDER_TOO_SOON: hasJustAsked,

@@ -10,8 +10,18 @@ const TOLERANCE = 0.006;
 /** No price changes more within a few days, except by a split. */
 const MAX_CHANGE = 1.5;
 
+const WAKE_MS = 1_000;
+
 const isAmong = (figures: readonly number[], seen: number) =>
   figures.some((figure) => Math.abs(figure - seen) < TOLERANCE);
+
+/** A window that has just woken up learns at once of a split, but strategies may run before. */
+const listScales = ({ clock, market }: Evidence, symbol: string, at: number): number[] => [
+  1,
+  ...market.splits
+    .filter((split) => split.symbol === symbol && clock.countAwakeMs(at - WAKE_MS, at) < WAKE_MS)
+    .map(({ factor }) => factor),
+];
 
 export function findFalseSights(evidence: Evidence, run: StrategyRun): string[] {
   const { symbol, at, price, otherPrice, held, closes } = run;
@@ -21,7 +31,9 @@ export function findFalseSights(evidence: Evidence, run: StrategyRun): string[] 
     // A price that is only read may be as old as its last trade.
     [`saw ${other} at ${otherPrice}`]:
       otherPrice !== null &&
-      !isAmong(listPrices(evidence, other, at, evidence.startTime), otherPrice),
+      !listScales(evidence, other, at).some((scale) =>
+        isAmong(listPrices(evidence, other, at, evidence.startTime), otherPrice / scale),
+      ),
     [`saw the last closes at ${closes.join()}`]: closes.some((close) => {
       const factor = close / evidence.market.previousClose(symbol, at);
       return factor < 1 / MAX_CHANGE || factor > MAX_CHANGE;
