@@ -96,65 +96,45 @@ function isOutlived(evidence: Evidence, id: string): boolean {
  * last one were to have a stop-loss, and how many are hidden by others in the other direction.
  */
 function followExits(events: readonly (Fill | EnteredPosition | Bared)[], evidence: Evidence) {
+  const { market, orders, computer } = evidence;
+  const { person } = computer;
   const opened: Fill[] = [];
   let held = 0;
+  /** Those bought with a stop-loss since the person last took one away, or a split has changed them. */
   let guarded = 0;
-  let hasBared = false;
-  /** Shares that entries still open without a stop-loss, since the person has cancelled or reduced it. */
-  const toOpenBare = new Map<string, number>();
-  const countOpened = (reference: string, until: number) =>
-    evidence.fills
-      .filter((fill) => fill.time <= until && rootOf(fill.orderRef) === reference)
-      .reduce((sum, fill) => sum + (isExit(evidence, fill) ? 0 : fill.quantity), 0);
   /** Shares that are held beside as many in the other direction. */
   let hidden = 0;
   /** Other entries close such a position. */
   const opensBeside = (reference: string) =>
     reference.startsWith('PYSTRAT-') ||
-    evidence.orders.some((one) => one.entryId !== null && rootOf(one.orderRef) === reference);
-  for (const fill of events) {
-    if ('bared' in fill) {
-      const { bared, entryRef, time } = fill;
-      const entry = entryRef && rootOf(entryRef);
-      const taken = Math.min(guarded, bared, entry ? countOpened(entry, time) : Infinity);
-      guarded -= taken;
-      if (entry) toOpenBare.set(entry, (toOpenBare.get(entry) ?? 0) + bared - taken);
-      hasBared = true;
+    orders.some((one) => one.entryId !== null && rootOf(one.orderRef) === reference);
+  const isBared = (reference: string) =>
+    person.bared.some(({ orderRef }) => rootOf(orderRef) === reference);
+  for (const event of events) {
+    if (!('side' in event)) {
+      const isByPerson = 'orderRef' in event;
+      if (isByPerson || !event.isAdded) guarded = 0;
+      if (isByPerson) continue;
+      held = event.quantity;
+      if (!event.isAdded) hidden = Math.trunc(hidden * (market.splits[0]?.factor ?? 0));
       continue;
     }
-    if (!('side' in fill)) {
-      // The exits of what was there before are reduced or cancelled.
-      held = fill.quantity;
-      if (!fill.isAdded) {
-        guarded = 0;
-        hidden = Math.trunc(hidden * (evidence.market.splits[0]?.factor ?? 0));
-      }
-      continue;
-    }
-    const { side, quantity, orderRef } = fill;
-    const click = findClick(evidence.computer.person, fill);
+    const { side, quantity, orderRef } = event;
     const change = side === 'buy' ? quantity : -quantity;
     const closed = held * change < 0 ? Math.min(Math.abs(held), quantity) : 0;
-    const closes = isExit(evidence, fill);
-    if (closes) {
+    held += change;
+    guarded = Math.min(Math.max(0, guarded - closed), Math.abs(held));
+    if (isExit(evidence, event)) {
       const revealed = Math.min(hidden, quantity - closed);
       hidden -= revealed;
-      if (closed + revealed < quantity) opened.push(fill);
-    } else if (opensBeside(rootOf(orderRef))) hidden += closed;
-
-    held += change;
-    // A strategy's exit takes the place of the stop-losses that cover these shares. A person's stop is one. A
-    // bracket gives way as a whole, also if its stop-loss is for less. What was sold at the broker's site while
-    // the app was closed may have been sold by a stop-loss.
-    if (closes || click?.orderType === 'stop' || hasBared || isFromSite(orderRef))
-      guarded -= Math.min(closed, guarded);
-    guarded = Math.min(guarded, closed > 0 && closed < quantity ? 0 : Math.abs(held));
+      if (closed + revealed < quantity) opened.push(event);
+      continue;
+    }
+    const reference = rootOf(orderRef);
+    if (opensBeside(reference)) hidden += closed;
+    const click = findClick(person, event);
     const hasStop = click ? click.stopLossPrice !== null : !isFromSite(orderRef);
-    if (closes || !hasStop) continue;
-    const entry = rootOf(orderRef);
-    const bare = Math.min(quantity - closed, toOpenBare.get(entry) ?? 0);
-    toOpenBare.set(entry, (toOpenBare.get(entry) ?? 0) - bare);
-    guarded += quantity - closed - bare;
+    if (hasStop && !isBared(reference)) guarded += quantity - closed;
   }
   return { opened, guarded, hidden };
 }

@@ -30,13 +30,9 @@ export interface Edit extends Pick<ShownTicket, 'symbol' | 'side' | 'quantity' |
   orderId: string;
 }
 
-/** Shares from which the person has taken their stop-loss. */
-export interface Bared {
+/** An order by which the person has taken a stop-loss from shares, also from those that it has still to buy. */
+export interface Bared extends Pick<PlacedOrder, 'symbol' | 'orderRef'> {
   time: number;
-  symbol: string;
-  bared: number;
-  /** The reference of an entry that may have shares still to open, which won't have it either. */
-  entryRef: string | null;
 }
 
 /** Asks to be told once a price is above or below a level. */
@@ -129,8 +125,8 @@ export class Person {
       await this.look();
     }
     const placed = this.find(order);
-    if ('quantity' in change && placed?.stopPrice)
-      this.bare(placed, placed.quantity - change.quantity);
+    if ('quantity' in change && placed?.stopPrice && change.quantity < placed.quantity)
+      this.bare(placed);
     await this.click(window);
   }
 
@@ -169,13 +165,11 @@ export class Person {
     const { cancelsExitsTogether = false } = this.computer.broker;
     this.cancels.push({ at: this.clock.now, orderId: order.id, symbol: order.symbol });
     const endsStop = order.stopPrice !== null || (cancelsExitsTogether && order.entryId !== null);
-    if (endsStop && !isAdvised) this.bare(order, order.quantity - order.filled);
+    if (endsStop && !isAdvised) this.bare(order);
   }
 
-  private bare({ symbol, entryId, orderRef }: PlacedOrder, bared: number): void {
-    const entryRef = entryId === null ? null : orderRef;
-    if (bared > 0) this.bared.push({ time: this.clock.now, symbol, bared, entryRef });
-  }
+  private bare = ({ symbol, orderRef }: PlacedOrder) =>
+    void this.bared.push({ time: this.clock.now, symbol, orderRef });
 
   async approve(window: DayWindow, record: StrategyExecutionRecord): Promise<void> {
     await this.wake(window);
