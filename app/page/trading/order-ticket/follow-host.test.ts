@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { AccountName, BrokerOrder } from '../../../shared/broker-records';
 import { createTranslate } from '../../foundation/i18n/translate';
+import { createStore } from '../../foundation/store';
 import type { OrderPrefill } from '../types';
 import { host, on, open, signal, stopEdit as edit } from './fixtures/ticket';
 import { followHost } from './follow-host';
@@ -14,7 +15,7 @@ import {
   noteChoices,
 } from './prepare-order';
 import { signalOf, type Ticket, type TicketChoices, type TicketHost } from './ticket';
-import { noTickets } from './tickets';
+import { noTickets, showTicket } from './tickets';
 
 const { choices } = noTickets;
 function follow(ticket: Ticket | undefined, change: Partial<TicketHost> = {}): Ticket {
@@ -22,6 +23,12 @@ function follow(ticket: Ticket | undefined, change: Partial<TicketHost> = {}): T
   return followHost({ ...noTickets, bySymbol: ticket ? { [next.symbol]: ticket } : {} }, next);
 }
 const leave = (ticket: Ticket): Ticket => ({ ...ticket, isLeft: true });
+/** Also shows another symbol. */
+function moveOn(ticket: Ticket): Ticket {
+  const tickets = createStore({ ...noTickets, bySymbol: { AAPL: ticket }, shown: 'AAPL' });
+  showTicket(tickets, 'MSFT');
+  return leave(tickets.get().bySymbol['AAPL']!);
+}
 const stop = {
   orderId: edit.orderId,
   symbol: 'AAPL',
@@ -161,12 +168,20 @@ it('returns to the prepared order once an edit is dropped, and to none otherwise
   expect(back).toMatchObject({ prefill: signal, edit: null, isLeft: false });
   expect(computeFigures(back, 100)).toMatchObject({ quantity: 12, isComplete: true });
   expect(follow(dropEdit(drag(follow(undefined, atEdit))), atEdit).quantity).toBe('');
+
+  // Once the change is sent, a second click sends nothing. The prepared order is there on the next visit.
+  const changed = clearOrder(drag(prepared), null);
+  expect(changed.quantity).toBe('');
+  expect(follow(moveOn(changed), atEdit)).toMatchObject({ prefill: signal, quantity: '12' });
+  // What the user enters in its place is all that remains of it.
+  const sent: Ticket = { ...enterFields(changed, { quantity: '3' }), stage: 'sent' };
+  expect(follow(moveOn(sent), atEdit)).toMatchObject({ prefill: null, quantity: '40' });
 });
 
 it('clears the quantity after an edit, so that a second click can’t duplicate the order', () => {
   const after = follow(clearOrder(follow(undefined, { orderToEdit: edit }), null));
   expect(after).toMatchObject({ side: 'sell', quantity: '', edit: null });
-  expect(follow(leave(after))).toMatchObject({ side: 'buy', orderType: 'limit', quantity: '100' });
+  expect(follow(moveOn(after))).toMatchObject({ side: 'buy', orderType: 'limit', quantity: '100' });
 });
 
 it('returns an unsent order as it was left, at the current price', () => {
@@ -193,13 +208,11 @@ it('returns an unsent order as it was left, at the current price', () => {
 it('keeps a sent order until another symbol or day, so that no second click does the opposite', () => {
   const message = { tone: 'success', write: () => 'Order Submitted' } as const;
   const sent = leave(open({ quantity: '7', stage: 'sent', message }));
-  const filled = { ...host, openPositionQuantity: 7 };
-  const comeBack = (shown: string, today = host.today) =>
-    followHost({ ...noTickets, bySymbol: { AAPL: sent }, shown }, { ...filled, today });
-  expect(comeBack('AAPL')).toMatchObject({ side: 'buy', quantity: '7', message });
+  const filled = { openPositionQuantity: 7 };
+  expect(follow(sent, filled)).toMatchObject({ side: 'buy', quantity: '7', message });
   const closing = { side: 'sell', quantity: '7', message: null };
-  expect(comeBack('MSFT')).toMatchObject(closing);
-  expect(comeBack('AAPL', '2026-12-31')).toMatchObject(closing);
+  expect(follow(moveOn(sent), filled)).toMatchObject(closing);
+  expect(follow(sent, { ...filled, today: '2026-12-31' })).toMatchObject(closing);
 });
 
 it.each<[string, Partial<TicketHost>, Partial<TicketHost>, Partial<TicketHost>]>([
@@ -221,7 +234,7 @@ it.each<[string, Partial<TicketHost>, Partial<TicketHost>, Partial<TicketHost>]>
   expect(back).toMatchObject({ quantity: '', edit: null, prefill: null });
   expect(writeMessage(back)).toMatch(/^The order that you prepared here may be outdated/);
   // It is said once.
-  expect(follow(leave(back), changed)).toMatchObject({ stage: 'proposed', message: null });
+  expect(follow(moveOn(back), changed)).toMatchObject({ stage: 'proposed', message: null });
 });
 
 it('keeps what another screen hands over before the account has loaded, whatever was there', () => {

@@ -69,32 +69,26 @@ const isFor = <Request extends { symbol: string }>(
   request: Request | null,
 ): request is Request => request !== null && isSameSymbol(request.symbol, symbol);
 
-/** Whether the ticket begins anew when the user comes back to it. */
-function endsWithVisit(
-  { stage, isSending, day }: Ticket,
-  { symbol, today, orderPrefill }: TicketHost,
-  shown: string | null,
-): boolean {
-  if (isSending) return false;
-  // After a look at another tab or screen, a second click still does the same as the first.
-  const isSame = stage === 'sent' && shown === symbol && day === today;
-  return isFor(symbol, orderPrefill) || (stage !== 'prepared' && !isSame);
+/** Returns what the user finds on coming back to the ticket; null if it begins anew. */
+function recall(left: Ticket, { symbol, today, orderPrefill }: TicketHost): Ticket | null {
+  const { stage, isSending, day } = left;
+  if (isSending) return left;
+  if (isFor(symbol, orderPrefill)) return null;
+  const isCurrent = stage === 'prepared' || (stage === 'sent' && day === today);
+  return isCurrent ? left : left.beforeEdit;
 }
 
 /** Returns the symbol's ticket as the host's props make it, and the same object when nothing has changed. */
-export function followHost(
-  { bySymbol, choices, account, shown }: Tickets,
-  host: TicketHost,
-): Ticket {
+export function followHost({ bySymbol, choices, account }: Tickets, host: TicketHost): Ticket {
   const { symbol, lastPrice, shownAccount, today, orderToEdit, orderPrefill } = host;
   const held = wholePosition(host.openPositionQuantity ?? 0);
   const before = bySymbol[symbol];
   // Whoever looks at it the next morning comes back, too.
   const isReturn = before !== undefined && (before.isLeft || before.day !== today);
-  const isSpent = isReturn && endsWithVisit(before, host, shown);
-  const isUnknown = before?.stage === 'proposed' && before.held === null;
-  const isBegun = before && !isSpent && !(isUnknown && shownAccount);
-  let next = isBegun ? before : proposeOrder(choices, host);
+  const found = isReturn ? recall(before, host) : before;
+  const isUnknown = found?.stage === 'proposed' && found.held === null;
+  const isBegun = found && !(isUnknown && shownAccount);
+  let next = isBegun ? found : proposeOrder(choices, host);
   // Until the account has loaded, nothing is known.
   if (shownAccount) {
     if (isBegun && isReturn) next = resumeOrder(next, host, held);

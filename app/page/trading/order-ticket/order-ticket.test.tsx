@@ -293,6 +293,25 @@ it('shows what was sent until another symbol is shown, then how to close it', as
   await expect.element(page.getByText(/Order Submitted/)).not.toBeInTheDocument();
 });
 
+it('still shows a result that came while another symbol was shown', async () => {
+  const alert = vi.spyOn(window, 'alert').mockReturnValue();
+  let reply = (_reply: Response) => {};
+  server.answer = (path) =>
+    path === '/api/manual-orders' ? new Promise((resolve) => (reply = resolve)) : accept(path);
+  await button('Route Buy Order').click();
+  await expect.poll(() => server.sent).toHaveLength(1);
+  root.render(<Host symbol="MSFT" />);
+  await expect.element(page.getByRole('heading', { name: 'MSFT' })).toBeVisible();
+  const warnings = [{ text: 'No stop today.' }];
+  const summary = { orderType: 'limit', quantity: 100 };
+  reply(Response.json({ success: true, summary, brokerResponse: { orders: [], warnings } }));
+  await expect.poll(() => alert.mock.calls).toHaveLength(1);
+  root.render(<Host held={100} />);
+  await expect.element(page.getByText(/No stop today/)).toBeVisible();
+  // Selling what was just bought would be the opposite of the first click.
+  await expect.element(button('Route Buy Order')).toBeEnabled();
+});
+
 it('no longer says the next day that an order was sent, but still that one wasn’t', async () => {
   await button('Route Buy Order').click();
   const sentText = page.getByText(/Order Submitted/);

@@ -113,6 +113,7 @@ export function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill, symbol:
     stopLoss: toExit(prefill.stopLossPercent),
     stage: 'prepared',
     edit: null,
+    beforeEdit: null,
     prefill,
     account: null,
   };
@@ -131,6 +132,8 @@ export function enterFields(ticket: Ticket, fields: Partial<Ticket>): Ticket {
     ...(orderType === 'market' && { prices: noPrices }),
     ...fields,
     stage: 'prepared',
+    // After an edit, what is entered takes the place of what was there before.
+    beforeEdit: ticket.edit && ticket.beforeEdit,
     account: null,
     isLeft: false,
   };

@@ -10,6 +10,7 @@ it.each<[string, Partial<Ticket>, string]>([
   ['keeps a prepared order', {}, '7'],
   ['keeps one that certainly wasn’t sent', { message: { ...refused, isNotSent: true } }, '7'],
   ['clears one whose reply it has cut off', { stage: 'sent', isSending: true }, ''],
+  ['clears one that was sent, since its confirmation is gone', { stage: 'sent' }, ''],
   ['does so for a symbol that isn’t shown', { stage: 'sent', isSending: true, isLeft: true }, ''],
   ['clears one that may have reached the broker', { message: refused }, ''],
 ])('a reload of the page %s', (_name, fields, quantity) => {

@@ -27,16 +27,17 @@ export const noTickets: Tickets = {
 /** Ends with another number once the records have another form. */
 const KEY = 'order_tickets_1';
 
-function restore({ message, isSending, beforeEdit, ...stored }: Ticket): Ticket {
-  // It may have reached the broker, and the reload has cut off the reply.
-  const isUnsure = isSending || (message?.tone === 'error' && !message.isNotSent);
+function restore(stored: Ticket): Ticket {
+  const { stage, message, beforeEdit } = stored;
   const ticket = {
     ...stored,
     beforeEdit: beforeEdit && restore(beforeEdit),
     message: null,
     isSending: false,
-    isLeft: !isUnsure,
+    isLeft: true,
   };
+  // It may have reached the broker, and the reload has ended what the ticket said about that.
+  const isUnsure = stage === 'sent' || (message?.tone === 'error' && !message.isNotSent);
   return isUnsure ? clearOrder(ticket, outdated) : ticket;
 }
 
@@ -58,6 +59,15 @@ export const changeTicket =
     const ticket = bySymbol[symbol];
     return ticket ? { bySymbol: { ...bySymbol, [symbol]: change(ticket) } } : {};
   };
+
+/** Shows a symbol's ticket. What was sent from the last one has been seen with its result, and is over. */
+export function showTicket(tickets: Store<Tickets>, symbol: string): void {
+  const { shown } = tickets.get();
+  const end = (ticket: Ticket): Ticket =>
+    ticket.stage === 'sent' && !ticket.isSending ? { ...ticket, stage: 'proposed' } : ticket;
+  if (shown !== null && shown !== symbol) tickets.set(changeTicket(shown, end));
+  tickets.set({ shown: symbol });
+}
 
 /** Keeps a user's tickets for the visit, also over a reload of the page. */
 export function openTickets(userId = ''): Store<Tickets> {

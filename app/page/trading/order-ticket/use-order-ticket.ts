@@ -27,7 +27,7 @@ import {
   type TicketMessage,
 } from './ticket-messages';
 import { listWarnings } from './ticket-warnings';
-import { changeTicket, type Tickets } from './tickets';
+import { changeTicket, showTicket, type Tickets } from './tickets';
 import { nameTradingAccount, useTradingAccount } from './use-trading-account';
 
 const logger = createLogger('TradingOrdersPanel');
@@ -92,7 +92,7 @@ export function useOrderTicket(props: OrderTicketProps) {
     if (isTaken) host.onOrderTaken();
   });
   useLayoutEffect(() => {
-    tickets.set({ shown: symbol });
+    showTicket(tickets, symbol);
     const leave = changeTicket(symbol, (current) => ({ ...current, isLeft: true }));
     return () => tickets.set(leave);
   }, [tickets, symbol]);
