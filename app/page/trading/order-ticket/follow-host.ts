@@ -31,10 +31,14 @@ function isOutdated(ticket: Ticket, host: TicketHost, held: number): boolean {
 const clearOutdated = (ticket: Ticket) =>
   clearOrder(ticket, ticket.message?.tone === 'error' ? ticket.message : outdated);
 
-function resumeOrder(left: Ticket, host: TicketHost, held: number): Ticket {
-  const { message } = left;
+/** Returns what the user finds on coming back to a ticket; null if it begins anew. */
+function resumeOrder(left: Ticket, host: TicketHost, held: number): Ticket | null {
+  const { stage, isSending, day, beforeEdit, message } = left;
+  const isSent = isSending || (stage === 'sent' && day === host.today);
+  // What a finished edit had replaced is still unsent.
+  if (!isSent && stage !== 'prepared') return beforeEdit && resumeOrder(beforeEdit, host, held);
   const ticket = { ...left, marketPrice: '', day: host.today, isLeft: false };
-  if (left.isSending || left.stage === 'sent') return ticket;
+  if (isSent) return ticket;
   if (isOutdated(left, host, held)) return clearOutdated(ticket);
   // A success was that of an earlier order.
   const isNews = message !== null && message.tone !== 'success';
@@ -69,35 +73,22 @@ const isFor = <Request extends { symbol: string }>(
   request: Request | null,
 ): request is Request => request !== null && isSameSymbol(request.symbol, symbol);
 
-/** Returns what the user finds on coming back to the ticket; null if it begins anew. */
-function recall(left: Ticket, { symbol, today, orderPrefill }: TicketHost): Ticket | null {
-  const { stage, isSending, day } = left;
-  if (isSending) return left;
-  if (isFor(symbol, orderPrefill)) return null;
-  const isCurrent = stage === 'prepared' || (stage === 'sent' && day === today);
-  return isCurrent ? left : left.beforeEdit;
-}
-
 /** Returns the symbol's ticket as the host's props make it, and the same object when nothing has changed. */
 export function followHost({ bySymbol, choices, account }: Tickets, host: TicketHost): Ticket {
   const { symbol, lastPrice, shownAccount, today, orderToEdit, orderPrefill } = host;
   const held = wholePosition(host.openPositionQuantity ?? 0);
-  const before = bySymbol[symbol];
-  // Whoever looks at it the next morning comes back, too.
-  const isReturn = before !== undefined && (before.isLeft || before.day !== today);
-  const found = isReturn ? recall(before, host) : before;
-  const isUnknown = found?.stage === 'proposed' && found.held === null;
-  const isBegun = found && !(isUnknown && shownAccount);
-  let next = isBegun ? found : proposeOrder(choices, host);
+  let next = bySymbol[symbol] ?? proposeOrder(choices, host);
   // Until the account has loaded, nothing is known.
   if (shownAccount) {
-    if (isBegun && isReturn) next = resumeOrder(next, host, held);
+    // Whoever looks at it the next morning comes back, too.
+    if (next.isLeft || next.day !== today)
+      next = resumeOrder(next, host, held) ?? proposeOrder(choices, host);
     if (hasEnded(next, host)) next = clearOutdated(next);
     if (next.held !== held) next = followPosition(next, held);
   }
   if (isFor(symbol, orderToEdit) && next.edit !== orderToEdit) next = applyEdit(next, orderToEdit);
   if (isFor(symbol, orderPrefill) && next.prefill !== orderPrefill)
-    next = applyOrderPrefill(next, orderPrefill, symbol);
+    next = applyOrderPrefill(next, orderPrefill, host);
   if (next.stage !== 'proposed' && !next.account && account) next = { ...next, account };
   return next.marketPrice === '' && lastPrice !== null && !host.isPriceOld
     ? { ...next, marketPrice: writeOrderPrice(lastPrice) }

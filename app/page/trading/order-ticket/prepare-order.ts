@@ -55,7 +55,8 @@ export function proposeOrder(choices: TicketChoices, host: TicketHost): Ticket {
     account: null,
     held: shownAccount ? held : null,
     day,
-    isLeft: false,
+    // It is made again once the account has loaded.
+    isLeft: !shownAccount,
   };
 }
 
@@ -88,7 +89,11 @@ export function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
   return { ...next, message: describeOrigin(next) };
 }
 
-export function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill, symbol: string): Ticket {
+export function applyOrderPrefill(
+  ticket: Ticket,
+  prefill: OrderPrefill,
+  { symbol, today }: TicketHost,
+): Ticket {
   const { side, orderType } = prefill;
   const quantity = isPositive(prefill.quantity) ? prefill.quantity : defaultQuantityOf(symbol);
   const price = { market: null, limit: prefill.limitPrice, stop: prefill.stopPrice }[orderType];
@@ -116,6 +121,10 @@ export function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill, symbol:
     beforeEdit: null,
     prefill,
     account: null,
+    // What was there before doesn't decide whether it is outdated.
+    held: null,
+    day: today,
+    isLeft: false,
   };
   return { ...next, message: describeOrigin(next) };
 }

@@ -72,7 +72,7 @@ export interface Ticket extends TicketChoices {
   held: number | null;
   /** The date when it was last seen. */
   day: string;
-  /** Another symbol, tab or screen is shown. */
+  /** Another symbol, tab or screen is shown, or was until the account loads. */
   isLeft: boolean;
 }
 
