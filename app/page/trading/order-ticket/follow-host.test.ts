@@ -27,7 +27,7 @@ const leave = (ticket: Ticket): Ticket => ({ ...ticket, isLeft: true });
 function moveOn(ticket: Ticket): Ticket {
   const tickets = createStore({ ...noTickets, bySymbol: { AAPL: ticket }, shown: 'AAPL' });
   showTicket(tickets, 'MSFT');
-  return leave(tickets.get().bySymbol['AAPL']!);
+  return leave(tickets.get().bySymbol['AAPL']);
 }
 const stop = {
   orderId: edit.orderId,

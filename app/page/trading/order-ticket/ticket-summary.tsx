@@ -38,8 +38,8 @@ function describeObstacle(t: Translate, props: TicketSummaryProps): string | nul
   const { ticket, figures, account, takesOrder, symbol } = props;
   if (account.kind === 'notConfigured')
     return t('layout.connectInSettings', { name: account.label });
-  if (ticket.isLeft) return t('tradingOrders.needsAccount');
   if (figures.quantity === 0) return describeMissingQuantity(t, props);
+  if (ticket.isLeft) return t('tradingOrders.needsAccount');
   if (!takesOrder) return t('tradingOrders.takesNoExits', { broker: account.label });
   if (figures.isComplete) return null;
   if (figures.notional > 0) return t('tradingOrders.needsExits');
