@@ -15,7 +15,7 @@ import {
   noteChoices,
 } from './prepare-order';
 import { signalOf, type Ticket, type TicketChoices, type TicketHost } from './ticket';
-import { noTickets, showTicket } from './tickets';
+import { noTickets, showTicket, type Tickets } from './tickets';
 
 const { choices } = noTickets;
 function follow(ticket: Ticket | undefined, change: Partial<TicketHost> = {}): Ticket {
@@ -25,9 +25,10 @@ function follow(ticket: Ticket | undefined, change: Partial<TicketHost> = {}): T
 const leave = (ticket: Ticket): Ticket => ({ ...ticket, isLeft: true });
 /** Also shows another symbol. */
 function moveOn(ticket: Ticket): Ticket {
-  const tickets = createStore({ ...noTickets, bySymbol: { AAPL: ticket }, shown: 'AAPL' });
+  const bySymbol = { AAPL: ticket };
+  const tickets = createStore<Tickets>({ ...noTickets, bySymbol, shown: 'AAPL' });
   showTicket(tickets, 'MSFT');
-  return leave(tickets.get().bySymbol['AAPL']);
+  return leave(tickets.get().bySymbol['AAPL']!);
 }
 const stop = {
   orderId: edit.orderId,
