@@ -171,7 +171,7 @@ it('returns to the prepared order once an edit is dropped, and to none otherwise
   expect(follow(dropEdit(drag(follow(undefined, atEdit))), atEdit).quantity).toBe('');
 
   // Once the change is sent, a second click sends nothing. The prepared order is there on the next visit.
-  const changed = clearOrder(drag(prepared), null);
+  const changed = clearOrder(drag(clearOrder(drag(prepared), null)), null);
   expect(changed.quantity).toBe('');
   expect(follow(moveOn(changed), atEdit)).toMatchObject({ prefill: signal, quantity: '12' });
   // What the user enters in its place is all that remains of it.

@@ -69,11 +69,7 @@ export function describeOrigin({ edit, prefill }: Ticket): TicketMessage | null 
 
 export function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
   const { orderType } = edit;
-  // Is checked when it returns, as after a look elsewhere.
-  const prepared: Ticket | null =
-    ticket.stage === 'prepared'
-      ? { ...ticket, beforeEdit: null, isSending: false, isLeft: true }
-      : null;
+  const isPrepared = ticket.stage === 'prepared' && !ticket.edit;
   const next: Ticket = {
     ...ticket,
     side: sideOf(edit),
@@ -82,7 +78,8 @@ export function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
     prices: { ...noPrices, [orderType]: writeOrderPrice(edit.newPrice) },
     stage: 'prepared',
     edit,
-    beforeEdit: ticket.edit ? ticket.beforeEdit : prepared,
+    // Is checked when it returns, as after a look elsewhere.
+    beforeEdit: isPrepared ? { ...ticket, isSending: false, isLeft: true } : ticket.beforeEdit,
     prefill: null,
     account: null,
   };
