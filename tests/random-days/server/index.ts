@@ -52,6 +52,15 @@ export async function startDayServer(computer: Computer) {
       setImmediate: () => new Promise((resolve) => time.setImmediate(resolve)),
     },
   };
+  let isKilled = false;
+  const askBroker = async (request: HttpRequest): Promise<HttpReply> => {
+    try {
+      return await computer.askBroker(request);
+    } finally {
+      // It would write into the files of the next server.
+      if (isKilled) await new Promise(() => undefined);
+    }
+  };
   const run = await loadProgram();
   const { startServer } = run({
     ...time,
@@ -61,7 +70,7 @@ export async function startDayServer(computer: Computer) {
       on: { value: () => undefined },
       kill: { value: helpers.kill },
     }) as unknown,
-    fetch: createFetch(computer.askBroker),
+    fetch: createFetch(askBroker),
   });
   const events = new EventHub();
   const { application, followSettings } = startServer({
@@ -92,6 +101,7 @@ export async function startDayServer(computer: Computer) {
     },
     /** Nothing of it runs any more, and nobody gets a reply. */
     kill(): void {
+      isKilled = true;
       time.stop();
       helpers.endAll();
       events.engine.close();
