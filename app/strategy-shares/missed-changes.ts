@@ -22,9 +22,20 @@ const isPart = ({ price, shares }: OrderFill) => price === null && Math.abs(shar
 
 const isNothing = (shares: number) => Math.abs(shares) < MIN_SHARES;
 
+/**
+ * Whether somebody has just moved the take-profit to where it filled: none fills at a worse price than its own.
+ * Alpaca gives it a new id with each change.
+ */
+function wasMoved({ reason, price, shares }: OrderFill, resting: readonly OrderFill[]): boolean {
+  const known =
+    reason === 'broker_take_profit' ? resting.filter((one) => one.reason === reason) : [];
+  const isWorse = (target: OrderFill) => Math.sign(shares) * (price! - target.price!) > MIN_SHARES;
+  return known.length > 0 && known.every(isWorse);
+}
+
 /** A stop-loss or take-profit waits for its price, so it surprises also those who look. */
-const isExit = (fill: OrderFill) =>
-  fill.reason !== 'broker_exit' || (fill.isStopOrder && !isEntry(fill));
+const isExit = (fill: OrderFill, resting: readonly OrderFill[]) =>
+  fill.reason === 'broker_exit' ? fill.isStopOrder && !isEntry(fill) : !wasMoved(fill, resting);
 
 /**
  * Splits a reading's new fills, oldest first, after the last one that was nobody's doing. What was traded between
@@ -46,7 +57,7 @@ function splitFills(
     const hasWaited = order && filledAt - Date.parse(order.time) >= NEAR_MS;
     // Whoever was there may have sent it.
     const wasSeen = looks.some((look) => Math.abs(filledAt - look) < NEAR_MS);
-    return isExit(fill) || (wasAway && (hasWaited || !wasSeen));
+    return isExit(fill, resting) || (wasAway && (hasWaited || !wasSeen));
   };
   const end = newFills.findLastIndex(isMissed) + 1;
   return { missed: newFills.slice(newFills.findIndex(isMissed), end), later: newFills.slice(end) };

@@ -74,7 +74,12 @@ function findUntoldExits(evidence: Evidence, at: number, changes: PositionChange
     .filter(({ symbol, time }) => {
       const isLater = (one: Change) => one.symbol === symbol && one.time >= time && one.time <= at;
       const isOfUser = (one: Fill) => isByHand(one.orderRef) && !isExit(evidence, one);
+      // Whoever drags a target to the market knows that it fills.
+      const wasMoved = evidence.computer.person.edits.some(
+        (edit) => edit.symbol === symbol && edit.at <= time && edit.at > time - MINUTE_MS,
+      );
       return (
+        !wasMoved &&
         !evidence.entered.some(isLater) &&
         !evidence.fills.some((one) => isLater(one) && isOfUser(one)) &&
         !changes.some((change) => change.symbol === symbol && Date.parse(change.foundAt) >= time)
