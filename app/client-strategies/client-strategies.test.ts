@@ -199,6 +199,17 @@ test('allows one order per evaluation and day, and one per strategy, symbol and 
   expect(await log.readAll()).toHaveLength(7);
 });
 
+test('an order delays none in another account', async () => {
+  const log = createExecutionLog({ file: newFile(), ...clock });
+  const sendAs = (tradingMode: 'paper' | 'live') => {
+    const account = { broker: 'ib', brokerLabel: 'IB', tradingMode } as const;
+    return log.append(line({ status: 'submitting', account }));
+  };
+  await sendAs('paper');
+  await sendAs('live');
+  await expect(sendAs('live')).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
+});
+
 test('a new stop-loss delays only the next one', async () => {
   const log = createExecutionLog({ file: newFile(), ...clock });
   const send = (intent: string, orderType: string, stopPrice?: number) => {

@@ -67,11 +67,12 @@ export function sumFillsByOrder(
 
 type Exit = Partial<Pick<StrategyExecutionRecord, 'account' | 'payload' | 'position' | 'asksOnce'>>;
 
+const isElsewhere = (earlier: Exit, later: Exit): boolean =>
+  Boolean(earlier.account && later.account) && !isSameAccount(earlier.account, later.account);
+
 /** Whether an exit is for shares in another account than an earlier order. Neither stands for the other. */
 export const isExitElsewhere = (earlier: Exit, later: Exit): boolean =>
-  later.payload?.intent === 'exit' &&
-  Boolean(earlier.account && later.account) &&
-  !isSameAccount(earlier.account, later.account);
+  later.payload?.intent === 'exit' && isElsewhere(earlier, later);
 
 const isSameSide = (earlier: Exit, later: Exit) =>
   !isExitElsewhere(earlier, later) &&
@@ -82,9 +83,12 @@ const isSameSide = (earlier: Exit, later: Exit) =>
 export const isStopLoss = ({ payload }: Exit): boolean =>
   payload?.intent === 'exit' && payload.orderType === 'stop';
 
-/** Whether an earlier order holds up no later one: a stop-loss has sold nothing yet. Only the next one waits. */
+/**
+ * Whether an earlier order doesn't hold up a later one: it changes the position of another account, or it is a
+ * stop-loss, which has sold nothing yet and only holds up the next one.
+ */
 export const letsPass = (earlier: Exit, later: Exit): boolean =>
-  isStopLoss(earlier) && !isStopLoss(later);
+  isElsewhere(earlier, later) || (isStopLoss(earlier) && !isStopLoss(later));
 
 /**
  * Whether an earlier exit has still to close everything that a later one would, as the later one saw the

@@ -372,6 +372,18 @@ describe('after a change of account', () => {
     expect(later.getView().pendingManualRecords).toMatchObject([{ account: live }]);
   });
 
+  test('a live entry doesn’t wait for an order in the other account', async () => {
+    const page = await openPage();
+    await page.evaluate([{}]);
+    server.account = live;
+    vi.advanceTimersByTime(1000);
+    await page.evaluate([{ account: live }]);
+    expect(page.outcomes()).toEqual([
+      ['live_submitted', null],
+      ['live_submitted', null],
+    ]);
+  });
+
   test('a live order isn’t sent if the account changes during its checks', async () => {
     const page = await openPage();
     vi.spyOn(server.api, 'readFills').mockImplementation(async () => {
