@@ -344,7 +344,11 @@ describe('an approval', () => {
       await vi.advanceTimersByTimeAsync(30_000);
       expect(server.orders).toHaveLength(1);
       expect(page.getView().records).toContainEqual(
-        expect.objectContaining({ id: second, status: 'submitting' }),
+        expect.objectContaining({
+          id: second,
+          status: 'submitting',
+          reasons: [expect.objectContaining({ code: 'ORDER_TOO_SOON' })],
+        }),
       );
       const next = isClosed ? await openPage() : page;
       await vi.advanceTimersByTimeAsync(35_000);

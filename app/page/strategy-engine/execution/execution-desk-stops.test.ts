@@ -172,6 +172,20 @@ describe('a stop-loss', () => {
     }
   });
 
+  test('that was just approved isn’t asked for again before it shows among the open orders', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 10 };
+    const countCards = async (stopPrice: number) => {
+      await page.evaluate([{ ...stopAt(stopPrice), ...manual, openOrders: [] }]);
+      await vi.advanceTimersByTimeAsync(2_000);
+      return page.getView().pendingManualRecords.length;
+    };
+    expect(await countCards(91)).toBe(1);
+    await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
+    expect(await countCards(91)).toBe(0);
+    expect(await countCards(92)).toBe(1);
+  });
+
   test('for a part of the shares takes the oldest one’s card once all have one', async () => {
     const page = await openPage();
     for (const price of [97, 95, 93, 98]) {

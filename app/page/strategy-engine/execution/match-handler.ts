@@ -8,6 +8,8 @@ import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluati
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import {
   coversExit,
+  isCoolingDown,
+  isExitElsewhere,
   isStopLoss,
   letsPass,
   repeatsExit,
@@ -23,7 +25,13 @@ import { createEntryCancels } from './entry-cancels';
 import { RETRY_MS } from './exit-retries';
 import type { LiveOrders } from './live-orders';
 import { findOverlap, isExitUnderway } from './overlap-guard';
-import { executionKeyOf, makeRecord, refuse, strategySymbolKey } from './records';
+import {
+  executionKeyOf,
+  makeRecord,
+  orderIntentKey,
+  refuse,
+  strategySymbolKey,
+} from './records';
 import { findRefusal, isReported, type Refusal } from './refusals';
 import type { DeskParts } from './types';
 
@@ -35,7 +43,7 @@ interface MatchHandlerOptions extends DeskParts {
 }
 
 /**
- * Whether the stop-loss works already, as after its approval: "sell at cost" is asked for at each bar. The server
+ * Whether the stop-loss works already, as after its approval: "sell at cost" is asked for at each price. The server
  * has rounded its trigger.
  */
 function isInPlace(record: Execution, { openOrders }: StrategyContext): boolean {
@@ -88,6 +96,20 @@ export function createMatchHandler({
     if (refusal) throw new AppError(refusal.reason);
     return wholePosition(run.context.position?.position ?? 0);
   }
+
+  /** Whether the same stop-loss has just been sent. It may not be among the open orders yet. */
+  const isJustSent = (stop: Execution): boolean =>
+    isStopLoss(stop) &&
+    journal
+      .list()
+      .some(
+        ({ record, isSent, changedAt }) =>
+          isSent &&
+          isCoolingDown(changedAt, now()) &&
+          orderIntentKey(record) === orderIntentKey(stop) &&
+          record.payload.stopPrice === stop.payload.stopPrice &&
+          !isExitElsewhere(record, stop),
+      );
 
   function reportRefusal(record: Execution, reason: CodedText, hasCard = true): void {
     const refused = refuse(record, reason);
@@ -158,7 +180,7 @@ export function createMatchHandler({
       if (!isKnown) reportRefusal(record, reason);
     } else if (isLive) {
       handleLive(run, record);
-    } else if (!journal.findEarlier(record) && !isInPlace(record, context)) {
+    } else if (!journal.findEarlier(record) && !isInPlace(record, context) && !isJustSent(record)) {
       approvals.request(record);
     }
   };

@@ -89,6 +89,8 @@ export function createOrderSender({
       outcome = await sendExit(record);
       const isTooSoon = isRefusedFor(outcome, 'ORDER_TOO_SOON');
       if (!isTooSoon || !isStillDue(record, now() + RETRY_MS)) return outcome;
+      // Its card says meanwhile why it waits.
+      journal.begin({ ...record, ...explain([codedText('ORDER_TOO_SOON')]) });
       await sleep(RETRY_MS);
     } while (log.isOpen());
     return outcome;
