@@ -5,6 +5,11 @@ export { registerPythonStrategyLab } from './routes';
 export { StrategyBarFeed } from './runner/bar-feed';
 export { createPythonStrategyRunner } from './runner/runner';
 export { clearDeployment, listDeployments, setDeployment } from './storage/deployments';
-export { getPythonStrategy, listPythonStrategies, savePythonStrategy } from './storage/registry';
+export {
+  getPythonStrategy,
+  listPythonStrategies,
+  readVersion,
+  savePythonStrategy,
+} from './storage/registry';
 export { slugifyName } from './storage/strategy-files';
 export { listSignals } from './storage/signals';

@@ -96,6 +96,8 @@ export interface PythonStrategySaveRequest {
   description?: string;
   status?: string;
   code: string;
+  /** The version that it changes, for a change that waits for the user. Only that one is overwritten. */
+  revises?: string;
 }
 
 export interface PythonStrategyListReply {

@@ -1,8 +1,13 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { clearDeployment, getPythonStrategy, setDeployment } from '../../python_strategy_lab';
-import type { StrategyLabResult } from '../../shared/copilot-messages';
+import {
+  clearDeployment,
+  getPythonStrategy,
+  savePythonStrategy,
+  setDeployment,
+} from '../../python_strategy_lab';
+import type { StrategyLabResult, StrategyRunDraft } from '../../shared/copilot-messages';
 import type { CopilotToolName } from '../turns';
 import { dispatchWatchlistCopilotToolCalls } from './dispatcher';
 import { dataRoot } from '../../../tests/helpers/own-data-root';
@@ -217,6 +222,22 @@ test('proposes to change, start and stop a strategy that has run, and changes no
   expect((await dispatch([['undeploy_strategy', { id: 'dip' }]])).toolResults).toMatchObject([
     { status: 'failed', error: '"Dip" isn\'t running.' },
   ]);
+});
+
+test('a proposed change overwrites nothing that has changed since', async () => {
+  await dispatch([['create_strategy_draft', { strategyName: 'Old', code }]]);
+  setDeployment('old', {});
+  const change = { id: 'old', code: `${code}\n# Better` };
+  const { toolResults } = await dispatch([['create_strategy_draft', change]]);
+  const { revision } = (toolResults[0]!.artifact as { draft: StrategyRunDraft }).draft;
+  clearDeployment('old');
+  savePythonStrategy(revision!);
+  expect(getPythonStrategy('old')).toMatchObject(change);
+  for (const edit of [{ code: `${code}\n# Mine` }, { code, params: { length: 5 } }]) {
+    savePythonStrategy({ id: 'old', ...edit });
+    expect(() => savePythonStrategy(revision!)).toThrow('"Old" has changed since');
+    expect(getPythonStrategy('old')).toMatchObject(edit);
+  }
 });
 
 test('proposes to start the draft of the same turn, whatever id the agent guesses', async () => {

@@ -7,6 +7,7 @@ import {
   getPythonStrategy,
   listDeployments,
   listPythonStrategies,
+  readVersion,
   savePythonStrategy,
   slugifyName,
 } from '../../python_strategy_lab';
@@ -82,12 +83,13 @@ export async function draftStrategy(
     params: { ...revised?.params, ...requestedParams },
     description: firstText(args['description'], args['summary'], revised?.description),
   };
-  const revision: PythonStrategySaveRequest = { ...fields, code };
+  const request: PythonStrategySaveRequest = { ...fields, code };
   draftIds.set(slugifyName(name), id);
   if (requestedId) draftIds.set(requestedId, id);
   if (!revised?.deployment)
-    return { change: revised ? 'updated' : 'created', strategy: savePythonStrategy(revision) };
+    return { change: revised ? 'updated' : 'created', strategy: savePythonStrategy(request) };
   const strategy = { ...revised, ...fields };
+  const revision = { ...request, revises: readVersion(id) };
   return { action: 'change', strategy, revision, deployment: {}, runningBeside: [] };
 }
 

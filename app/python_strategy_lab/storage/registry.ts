@@ -1,4 +1,5 @@
 /** Saved strategies. Every operation is synchronous, so no two interleave. */
+import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import { assertDataFolder } from '../../platform/data-folder';
@@ -77,6 +78,14 @@ export function getPythonStrategy(id: string): (PythonStrategyMeta & { code: str
   return meta && code !== null ? { ...meta, code } : null;
 }
 
+/** Identifies all that a save can change. Starting or stopping a strategy doesn't change it. */
+export function readVersion(strategyId: string): string {
+  const strategy = requireStrategy(getPythonStrategy(strategyId));
+  const { name, symbol, barSize, params, description, code } = strategy;
+  const content = JSON.stringify([name, symbol, barSize, params, description, code]);
+  return createHash('sha256').update(content).digest('hex');
+}
+
 /** The exits of a position in the old symbol would never come. */
 function assertNothingOpen({ id, name, symbol, deployment }: PythonStrategyMeta): void {
   if (deployment?.active) {
@@ -103,6 +112,9 @@ export function savePythonStrategy(
     throw new InvalidInputError(
       `Invalid strategy id "${String(id)}". Use lowercase letters, digits, "-" or "_".`,
     );
+  }
+  if (request.revises && request.revises !== readVersion(id)) {
+    throw new InvalidInputError(codedText('REVISION_OUTDATED', { name: name || id }));
   }
   const stored = readMeta(id);
   const symbolText = readText(request.symbol).trim();

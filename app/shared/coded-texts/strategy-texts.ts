@@ -28,6 +28,10 @@ export const strategyTexts = defineTexts({
   },
 
   STRATEGY_MISSING: { en: 'Strategy not found.', he: 'האסטרטגיה לא נמצאה.' },
+  REVISION_OUTDATED: {
+    en: '"{{name}}" has changed since this was proposed. Ask for the change again.',
+    he: 'האסטרטגיה "{{name}}" השתנתה מאז ההצעה הזו. בקשו את השינוי שוב.',
+  },
   SIGNAL_MISSING: { en: 'Signal not found.', he: 'האיתות לא נמצא.' },
   RUNNER_OFF: { en: 'Live runner is not enabled.', he: 'הרצת אסטרטגיות בזמן אמת כבויה.' },
   SYMBOL_IN_USE: {
