@@ -11,7 +11,13 @@ import { findOrderEnd } from '../../../shared/order-day-end';
 import { isSentAtMarket, waitsForOpen } from '../../../shared/strategy-order-rules';
 import type { Instant } from '../../../shared/value-readers';
 import { formatInteger } from '../../foundation/format';
-import { BidiText, detectTextDirection, translateCodedText, useI18n } from '../../foundation/i18n';
+import {
+  BidiText,
+  detectTextDirection,
+  translateCodedText,
+  useI18n,
+  WrittenText,
+} from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
 import { useStore } from '../../foundation/store';
 import { Badge, Button, classNames } from '../../foundation/ui';
@@ -132,13 +138,10 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
         <div className="mt-0.5 flex gap-2 text-sm text-muted">
           <span className="figure shrink-0">{describeTime(createdAt)}</span>
           {account && <span className="shrink-0">{account.brokerLabel}</span>}
-          <span
-            dir={detectTextDirection(strategyName + summary)}
-            className="min-w-0 truncate"
-            title={summary}
-          >
-            {strategyName}
-            {summary && ` · ${summary}`}
+          <span className="min-w-0 truncate" title={summary}>
+            <WrittenText>{strategyName}</WrittenText>
+            {summary && ' · '}
+            <WrittenText>{summary}</WrittenText>
           </span>
         </div>
         {isForOther && (
@@ -175,7 +178,13 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
           <Button icon={<X size={14} />} disabled={isSending} onClick={onReject}>
             {t('strategyApprovals.reject')}
           </Button>
-          <Button tone="primary" icon={<Check size={14} />} busy={isSending} onClick={onApprove}>
+          <Button
+            tone="primary"
+            icon={<Check size={14} />}
+            disabled={Boolean(isForOther)}
+            busy={isSending}
+            onClick={onApprove}
+          >
             {t('strategyApprovals.approve')}
           </Button>
         </div>

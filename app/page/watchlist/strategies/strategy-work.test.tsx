@@ -329,6 +329,7 @@ it('says that an approval is meant for another account than the active one', asy
   const active = desk.broker.get().account!;
   desk.broker.set({ account: { ...active, broker: 'alpaca', tradingMode: 'paper' } });
   await expect.element(card.getByRole('alert')).toHaveTextContent('meant for Simulation');
+  await expect.element(card.getByRole('button', { name: 'Approve' })).toBeDisabled();
 });
 
 it('shows an automatically sent order if one of its exits was refused', async () => {
