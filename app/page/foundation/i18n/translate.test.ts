@@ -19,6 +19,9 @@ describe('translate', () => {
     expect(hebrew('copilot.alert.cancelled', { title: 'AAPL מעל 190' })).toBe(
       'ההתראה בוטלה: \u2067AAPL מעל 190\u2069',
     );
+    expect(english('copilot.alert.cancelled', { title: 'AAPL מעל 190' })).toContain(
+      '\u2067AAPL מעל 190\u2069',
+    );
     expect([0, 1, 2].map((count) => english('portfolio.shares', { count }))).toEqual([
       '0 shares',
       '1 share',

@@ -28,14 +28,17 @@ export function isTextKey<Key extends string>(key: Key): key is Key & TextKey {
   return Object.hasOwn(texts, key);
 }
 
+const isolateHebrew = (value: string): string =>
+  detectTextDirection(value) === 'rtl' ? `\u2067${value}\u2069` : value;
+
 /**
  * Keeps a name or figure such as "Dip (2)" or "-$5" together in the Hebrew around it. A plain number
  * must join what stands beside it, such as a percent sign. Hebrew may begin with a ticker.
  */
 function isolate(value: string): string {
   if (/^[\d.,]*$/.test(value)) return value;
-  const opening = detectTextDirection(value) === 'rtl' ? '\u2067' : '\u2068';
-  return `${opening}${value}\u2069`;
+  const isolated = isolateHebrew(value);
+  return isolated === value ? `\u2068${value}\u2069` : isolated;
 }
 
 /** An unknown key, built from unexpected data, is returned unchanged. */
@@ -43,6 +46,6 @@ export function createTranslate(language: Language): Translate {
   return (key, ...[values]) => {
     const entry = Object.hasOwn(entries, key) ? entries[key]! : key;
     const text = typeof entry === 'string' ? entry : entry[language];
-    return values ? fillText(text, values, language === 'he' ? isolate : undefined) : text;
+    return values ? fillText(text, values, language === 'he' ? isolate : isolateHebrew) : text;
   };
 }

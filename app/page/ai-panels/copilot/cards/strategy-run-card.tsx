@@ -1,7 +1,7 @@
 import { FlaskConical } from 'lucide-react';
 import type { StrategyRunDraft } from '../../../../shared/copilot-messages';
 import { formatBarSize } from '../../../foundation/format';
-import { BidiText, useI18n } from '../../../foundation/i18n';
+import { detectTextDirection, useI18n } from '../../../foundation/i18n';
 import { Badge } from '../../../foundation/ui';
 import { useCopilot } from '../state/copilot';
 import { confirmStrategyRun } from '../state/strategy-runs';
@@ -46,7 +46,9 @@ export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
       cancelledText={t('copilot.strategyRun.cancelled', { name })}
     >
       {action === 'change' && description && (
-        <BidiText className="text-soft">{description}</BidiText>
+        <p dir={detectTextDirection(description)} className="text-soft">
+          {description}
+        </p>
       )}
       <p className="text-soft">{t(`copilot.strategyRun.${action}Effect`)}</p>
       {action === 'start' && <Findings problems={startWarnings} warnings={[]} />}
