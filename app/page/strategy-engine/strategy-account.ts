@@ -17,12 +17,20 @@ export function readStrategyAccount(
   return { broker, brokerLabel: brokerLabel ?? broker, tradingMode, accountKey };
 }
 
+/** Interactive Brokers' label is the same for the paper and the live account. */
+export function describeAccount(account: StrategyAccount | null | undefined): string {
+  if (!account) return 'unknown';
+  const { broker, brokerLabel, tradingMode } = account;
+  return broker === 'ib'
+    ? `${brokerLabel} (${tradingMode === 'live' ? 'Live' : 'Paper'})`
+    : brokerLabel;
+}
+
 /** The active account isn't the one that the order is meant for. */
 export class OtherAccountError extends AppError {
   override name = 'OtherAccountError';
 
   constructor(readonly activeAccount: StrategyAccount | null) {
-    const account = activeAccount?.brokerLabel ?? 'unknown';
-    super(codedText('ORDERS_GO_ELSEWHERE', { account }));
+    super(codedText('ORDERS_GO_ELSEWHERE', { account: describeAccount(activeAccount) }));
   }
 }

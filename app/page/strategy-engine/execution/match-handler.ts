@@ -25,13 +25,7 @@ import { createEntryCancels } from './entry-cancels';
 import { RETRY_MS } from './exit-retries';
 import type { LiveOrders } from './live-orders';
 import { findOverlap, isExitUnderway } from './overlap-guard';
-import {
-  executionKeyOf,
-  makeRecord,
-  orderIntentKey,
-  refuse,
-  strategySymbolKey,
-} from './records';
+import { executionKeyOf, makeRecord, orderIntentKey, refuse, strategySymbolKey } from './records';
 import { findRefusal, isReported, type Refusal } from './refusals';
 import type { DeskParts } from './types';
 
