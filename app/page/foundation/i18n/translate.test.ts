@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { detectTextDirection } from './text-direction';
 import { createTranslate, isTextKey, type TextKey } from './translate';
 
 const english = createTranslate('en');
@@ -19,9 +20,6 @@ describe('translate', () => {
     expect(hebrew('copilot.alert.cancelled', { title: 'AAPL מעל 190' })).toBe(
       'ההתראה בוטלה: \u2067AAPL מעל 190\u2069',
     );
-    expect(english('copilot.alert.cancelled', { title: 'AAPL מעל 190' })).toContain(
-      '\u2067AAPL מעל 190\u2069',
-    );
     expect([0, 1, 2].map((count) => english('portfolio.shares', { count }))).toEqual([
       '0 shares',
       '1 share',
@@ -30,6 +28,14 @@ describe('translate', () => {
     expect(english('briefing.staleHint', { phase: null })).toBe(
       'This briefing is from earlier today. The market has moved on to .',
     );
+  });
+
+  it('keeps a sentence in the direction of its language, whatever name it contains', () => {
+    for (const title of ['AAPL מעל 190', 'AAPL above 190']) {
+      const key = 'copilot.alert.cancelled';
+      expect(detectTextDirection(english(key, { title }))).toBe('ltr');
+      expect(detectTextDirection(hebrew(key, { title }))).toBe('rtl');
+    }
   });
 
   it('returns an unknown key unchanged', () => {
