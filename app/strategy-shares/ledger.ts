@@ -66,8 +66,8 @@ export interface Reading extends Pick<
   shares: number;
   /** Since the ledger's day, without today's, as far as the broker still lists them. */
   earlierFills: OrderFill[];
-  /** The strategies' completed orders that have filled. Some brokers list those of earlier days. */
-  filled: Pick<OrderFill, 'cause' | 'reason'>[];
+  /** The orders that have filled, or a part of them. Some brokers list those of earlier days. */
+  filled: Pick<OrderFill, 'orderId' | 'cause' | 'reason'>[];
   /** The orders of approved signals. Some were never sent. */
   approved: OrderFill[];
 }
@@ -104,6 +104,6 @@ export const followCosts = ({ opening, openingCost = null }: Ledger, fills: read
 export const listTrades = (ledger: Ledger) => [...ledger.trades, ...settle(ledger).trades];
 
 export const isSameOrder =
-  ({ orderId }: OrderFill) =>
-  (other: OrderFill) =>
+  ({ orderId }: Pick<OrderFill, 'orderId'>) =>
+  (other: Pick<OrderFill, 'orderId'>) =>
     other.orderId === orderId;

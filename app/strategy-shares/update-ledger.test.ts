@@ -208,6 +208,23 @@ test.each<[string, Step, Step, object, unknown[][]?]>([
     [['a', 100, 10, 8, 'estimated']],
   ],
   [
+    'a part of a stop',
+    { shares: 400, fills: [entry], resting: [order('stop', -100, 8)] },
+    {
+      shares: 340,
+      resting: [order('stop', -40, 8)],
+      filled: [order('stop', -60, 8)],
+    },
+    { a: 40, user: 300 },
+    [['a', 60, 10, 8, 'estimated']],
+  ],
+  [
+    'no part of a stop that was only made smaller',
+    { shares: 400, fills: [entry], resting: [order('stop', -400, 8)] },
+    { shares: 340, resting: [order('stop', -340, 8)] },
+    { a: 100, user: 240 },
+  ],
+  [
     'a target',
     {
       shares: 400,
