@@ -1,4 +1,5 @@
 import type { PositionChange } from '../../../app/shared/broker-records';
+import { etDateOf } from '../../../app/shared/market-time';
 import { SYMBOLS } from '../day/symbols';
 import type { Check, Evidence } from '.';
 import { findHolding, type EnteredPosition, type Fill } from './ledger';
@@ -46,11 +47,14 @@ function findUntold(evidence: Evidence, last: number, at: number, changes: Posit
       (!wasWaiting(evidence, fill, last - MINUTE_MS) &&
         nearMinutes.some((minutes) => wasSeen(evidence, fill.time + minutes * MINUTE_MS)));
     const isOfStrategy = (fill: Fill) => !isByHand(fill.orderRef) && !isExit(evidence, fill);
+    // Interactive Brokers lists no fills of earlier days, so nobody can tell near ones from the others.
+    const isListed = ({ time }: Fill) =>
+      evidence.plan.account !== 'ib' || etDateOf(time) === etDateOf(at);
     const fills = evidence.fills.filter(isOfAbsence);
     const missed = fills.filter((fill) => !isNear(fill));
     const isUnclear =
       evidence.entered.some(isOfAbsence) ||
-      fills.some((fill) => isNear(fill) && !isOfStrategy(fill));
+      fills.some((fill) => isNear(fill) && !(isOfStrategy(fill) && isListed(fill)));
     if (missed.length === 0 || isUnclear) return [];
     const before = countAt(evidence, symbol, missed[0]!.time - 1);
     const after = countAt(evidence, symbol, missed.at(-1)!.time);

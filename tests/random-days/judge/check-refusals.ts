@@ -6,7 +6,7 @@ import type { Check, Evidence } from '.';
 import { listLosses } from './check-limits';
 import { divideShares } from './divide-shares';
 import { findHolding } from './ledger';
-import { countOwn, couldWork, goBack, hasNews, listPrices } from './moments';
+import { countOwn, couldRead, couldWork, goBack, hasNews, listPrices } from './moments';
 import { isNear } from './prices';
 import { NEWS_MS } from './references';
 
@@ -170,10 +170,20 @@ const reasons: Record<string, IsTrue> = {
         goBack(evidence, writtenAt(other), NEWS_MS) < at &&
         etDateOf(other.createdAt) === etDateOf(at),
     );
-    // Without an answer from the server, the window can't know whether it was sent.
-    const unanswered = computer.person.approvals
-      .filter((one) => one.at <= at && !computer.wasOpen(one.at, one.at + NEWS_MS))
-      .map(({ record }) => record.id);
+    // Without an answer from the server, the window can't know whether it was sent. Some are never logged.
+    const tried = [
+      ...computer.person.approvals.map((approval) => ({ at: approval.at, id: approval.record.id })),
+      ...computer.runs
+        .filter(({ ask }) => ask?.action === 'enter')
+        .map(({ strategyId, symbol, at: askedAt }) => ({
+          at: askedAt,
+          id: `${strategyId}:${symbol}:${new Date(askedAt).toISOString()}`,
+        }))
+        .filter(({ id }) => log.every((other) => other.id !== id)),
+    ];
+    const unanswered = tried
+      .filter((one) => one.at <= at && !couldRead(evidence, one.at, one.at + NEWS_MS))
+      .map(({ id }) => id);
     return new Set([...sent.map(({ id }) => id), ...unanswered]).size >= plan.limits.trades;
   },
   'risk-max-daily-loss-hit': ({ at }, evidence) =>
