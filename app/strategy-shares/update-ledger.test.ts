@@ -119,6 +119,16 @@ test.each<[string, Step[], object, unknown[][]?]>([
     [['a', 100, 10, 11.5]],
   ],
   [
+    'the broker lists a fill that was estimated before',
+    [
+      { shares: 400, fills: [entry], resting: [order('stop', -100, 8)] },
+      { shares: 300, time: `${TODAY}T21:01:00.000Z`, fills: [entry] },
+      { shares: 300, fills: [entry, order('stop', -100, 7.9)] },
+    ],
+    { user: 300 },
+    [['a', 100, 10, 7.9]],
+  ],
+  [
     'its exit also sells shares that it has taken over',
     [bought, { fills: [entry, order('exit', -400, 11)] }],
     { user: 0 },

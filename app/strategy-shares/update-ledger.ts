@@ -23,7 +23,11 @@ const MAX_LAG_MS = 20_000;
  */
 function mergeFills(known: readonly OrderFill[], listed: readonly OrderFill[]): OrderFill[] {
   const unlisted = known.filter((fill) => !listed.some(isSameOrder(fill)));
-  const current = listed.map((fill) => ({ ...known.find(isSameOrder(fill)), ...fill }));
+  const current = listed.map((fill) => ({
+    ...known.find(isSameOrder(fill)),
+    isEstimated: false,
+    ...fill,
+  }));
   // An exit may have the time of its entry.
   return [...unlisted, ...current].sort(
     (first, next) =>
