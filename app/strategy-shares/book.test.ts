@@ -227,6 +227,23 @@ test('a stop-loss that fills in parts while the app is open is told as one chang
   expect((await look(0, [...parts, bought, sold], {})).missedChanges).toEqual([]);
 });
 
+test('what is traded after a notice that was read is told, also if it restores the position', async () => {
+  const { bookAccount } = start();
+  const look = async (time: string, position: number, fills: BrokerExecution[] = []) => {
+    vi.setSystemTime(Date.parse(`2026-03-02T${time}Z`));
+    const { trades, ...reading } = read(position, fills);
+    const completedOrders = [{ ...stopLoss, filled: fills.length && 14 }];
+    return bookAccount({ ...reading, trades: { ...trades, completedOrders } }, async () => []);
+  };
+  await look('15:00:00', 14);
+  const sold = { ...fill('SELL', 14, 95, '2026-03-02T15:00:15.000Z'), orderId: 'stop' };
+  for (const time of ['15:00:20', '15:03:30'])
+    expect((await look(time, 0, [sold])).missedChanges).toMatchObject([{ before: 14, after: 0 }]);
+  const bought = fill('BUY', 14, 94, '2026-03-02T15:40:00.000Z');
+  const { missedChanges } = await look('16:00:00', 14, [sold, bought]);
+  expect(missedChanges).toMatchObject([{ before: 0, after: 14 }]);
+});
+
 test.each([
   ['that fills at its price is told', 'target', 105, 1],
   ['that the user has just moved to the market isn’t', 'target', 100, 0],

@@ -6,10 +6,13 @@ import { countAll, isEntry, MIN_SHARES, sumFills, type OrderFill } from './balan
 import { currentBalance, isSameOrder, type Ledger } from './ledger';
 
 /**
- * Whoever trades has the app open, or opens it within this time. Nobody reads a notice sooner, either. An open
- * page may read the account only once a minute, and a reading may fail.
+ * Whoever trades has the app open, or opens it within this time. An open page may read the account only once a
+ * minute, and a reading may fail.
  */
 const NEAR_MS = 300_000;
+
+/** Nobody reads a notice sooner. */
+const READ_MS = 120_000;
 
 const WEEK_MS = 7 * 86_400_000;
 
@@ -97,7 +100,7 @@ export function findMissedChange(
   const after = round(countAll(currentBalance(ledger)) - sumFills(later), 6);
   const before = round(after - sumFills(missed), 6);
   const { seenAt = 0 } = earlier;
-  const isUnread = known?.after === before && Date.parse(known.foundAt) > seenAt - NEAR_MS;
+  const isUnread = known?.after === before && Date.parse(known.foundAt) > seenAt - READ_MS;
   const unread = isUnread ? known : undefined;
   const all = unread ? [{ ...unread, shares: unread.after - unread.before }, ...trades] : trades;
   if (isNothing(sumFills(all))) return undefined;

@@ -43,7 +43,8 @@ function findUntold(evidence: Evidence, last: number, at: number, changes: Posit
     const isOfAbsence = (one: Change) => one.symbol === symbol && one.time > last && one.time <= at;
     // What fills as one begins or ends may have been sent by whoever was there, unless it had waited.
     const isNear = (fill: Fill) =>
-      wasSeen(evidence, fill.time) ||
+      // The simulation fills what has waited as the window opens.
+      wasSeen(evidence, fill.time + 1) ||
       (!wasWaiting(evidence, fill, last - MINUTE_MS) &&
         nearMinutes.some((minutes) => wasSeen(evidence, fill.time + minutes * MINUTE_MS)));
     const isOfStrategy = (fill: Fill) => !isByHand(fill.orderRef) && !isExit(evidence, fill);
