@@ -41,7 +41,9 @@ function findFaults(evidence: Evidence, order: StrategyOrder): string[] {
     'came too soon after another order': evidence.sent.some((other) => isTooSoon(order, other)),
     // Without a quantity, it closes all that there is by then.
     'closes more than was asked for':
-      !isEntry && sent.quantity > (run.ask!.order.quantity ?? Infinity),
+      !isEntry &&
+      sent.quantity > (run.ask!.order.quantity ?? Infinity) &&
+      !hasResized(evidence, sent),
   };
   return [
     ...Object.entries(complaints).flatMap(([complaint, isTrue]) => (isTrue ? [complaint] : [])),
