@@ -75,7 +75,7 @@ export const checkExits: Check = (evidence) => {
   return faults;
 };
 
-/** Whether a person's own stop-loss is still open, and was for no more than was held when it got its size. */
+/** Whether a person's own stop-loss is open, and was for no more than was held, when sent and when last changed. */
 function isOutlived(evidence: Evidence, id: string): boolean {
   const { person } = evidence.computer;
   const order = evidence.orders.find((one) => one.id === id)!;
@@ -86,9 +86,10 @@ function isOutlived(evidence: Evidence, id: string): boolean {
   // Alpaca gives a changed order a new id.
   const group = groupOrders(evidence.orders).get(rootOf(order.orderRef))!;
   const isOfGroup = ({ orderId }: Edit) => group.some((one) => one.id === orderId);
-  const { at, quantity } = person.edits.findLast(isOfGroup) ?? click;
-  const held = findHolding(order.symbol, at, evidence)?.quantity ?? 0;
-  return click.side === order.side && quantity <= (order.side === 'sell' ? held : -held);
+  return [click, person.edits.findLast(isOfGroup) ?? click].every(({ at, side, quantity }) => {
+    const held = findHolding(order.symbol, at, evidence)?.quantity ?? 0;
+    return side === order.side && quantity <= (side === 'sell' ? held : -held);
+  });
 }
 
 /**
@@ -158,8 +159,8 @@ function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['s
     open.find(({ id }) => id === entryId)?.filled ?? Infinity;
   const exits = open
     .filter((order) => order.symbol === symbol && order.side === side)
-    // What has exits of its own opens a position.
-    .filter(({ id }) => !orders.some(({ entryId }) => entryId === id));
+    // What has exits of its own opens a position. Whoever cancels them makes it an order like any other.
+    .filter(({ id }) => !open.some(({ entryId }) => entryId === id));
   const sum = (isCounted: (order: PlacedOrder) => boolean) =>
     exits
       .filter(isCounted)
