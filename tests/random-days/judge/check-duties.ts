@@ -135,11 +135,11 @@ function isSelected({ computer }: Evidence, symbol: string, { at }: Look): boole
 /** Returns where the strategy surely runs: what it has entered and still holds, it watches wherever the user is. */
 function listSymbols(evidence: Evidence, id: string, plan: ClientStrategyPlan, look: Look) {
   if (!isFollowing(plan)) return [plan.symbol];
-  const at = look.at - PERIOD_MS;
-  return SYMBOLS.filter(
-    (symbol) =>
-      isSelected(evidence, symbol, look) || countOwn(evidence, { strategyId: id, symbol, at }) > 0,
-  );
+  const holds = (symbol: string) =>
+    [look.at - PERIOD_MS, look.at].every(
+      (at) => countOwn(evidence, { strategyId: id, symbol, at }) > 0,
+    );
+  return SYMBOLS.filter((symbol) => isSelected(evidence, symbol, look) || holds(symbol));
 }
 
 function isAlwaysTrading({ market }: Evidence, symbol: string, since: number, until: number) {
@@ -194,7 +194,8 @@ function listSingleExits(evidence: Evidence, id: string): Duty[] {
         one.isEntry && one.strategyId === id && one.symbol === symbol && one.sent.placedAt > since,
     );
     const enteredAt = entry?.sent.placedAt ?? Infinity;
-    const last = looks.findLast(({ at }) => at > since && at < enteredAt) ?? looks.at(-1)!;
+    // A window may enter as soon as it opens, before anybody looks at it.
+    const last = looks.find(({ at }) => at >= enteredAt) ?? looks.at(-1)!;
     const soon = looks.find(({ at }) => at >= since + PERIOD_MS) ?? last;
     const look = couldWork(evidence, since - PERIOD_MS, soon.at) ? soon : last;
     if (plan.kind === 'flat' && !isOver(evidence, since, look.at)) return [];
