@@ -48,6 +48,12 @@ test('the first reading finds what strategies have bought before, once the broke
   expect(strategyShares).toMatchObject([{ strategyId: 'strategy:s1', shares: 20, userShares: 50 }]);
 });
 
+test('a part of a share is the user’s', async () => {
+  await bookAccount(read(70), async () => [earlier]);
+  const { strategyShares } = await bookAccount(read(70.5), async () => []);
+  expect(strategyShares).toMatchObject([{ shares: 20, userShares: 50.5 }]);
+});
+
 test('a fill has the result that the broker doesn’t report', async () => {
   await bookAccount(read(70), async () => [earlier]);
   const sale = fill('SELL', 20, 95, '2026-03-02T15:01:00.000Z');

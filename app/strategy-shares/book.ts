@@ -64,7 +64,7 @@ export function createBook({ listSignals, findCreation, logTrade, storeTrades }:
 
   function listShares(symbol: string, ledger: Ledger): StrategyShares[] {
     const { strategies, user } = findOwners(ledger);
-    const userShares = toWholeShares(user);
+    const userShares = round(user, 6);
     return Object.entries(strategies).map(([strategyId, { shares, price, openedAt }]) => {
       const own = { shares: toWholeShares(shares), averageCost: price, openedAt };
       return { strategyId, symbol, ...own, userShares };
