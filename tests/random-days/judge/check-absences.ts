@@ -77,7 +77,8 @@ function findUntoldExits(evidence: Evidence, at: number, changes: PositionChange
     .filter((fill) => fill.time < at - MINUTE_MS && fill.time >= at - 2 * MINUTE_MS)
     .filter((fill) => isExit(evidence, fill) && couldRead(evidence, fill.time - MINUTE_MS, at))
     .filter(({ symbol, time }) => {
-      const isLater = (one: Change) => one.symbol === symbol && one.time >= time && one.time <= at;
+      const isSince = (since: number) => (one: Change) =>
+        one.symbol === symbol && one.time >= since && one.time <= at;
       const isOfUser = (one: Fill) => isByHand(one.orderRef) && !isExit(evidence, one);
       // Whoever drags a target to the market knows that it fills.
       const wasMoved = evidence.computer.person.edits.some(
@@ -85,8 +86,9 @@ function findUntoldExits(evidence: Evidence, at: number, changes: PositionChange
       );
       return (
         !wasMoved &&
-        !evidence.entered.some(isLater) &&
-        !evidence.fills.some((one) => isLater(one) && isOfUser(one)) &&
+        // What no fill explains may be the user's doing, and is believed only after a while.
+        !evidence.entered.some(isSince(time - MINUTE_MS)) &&
+        !evidence.fills.filter(isSince(time)).some(isOfUser) &&
         !changes.some((change) => change.symbol === symbol && Date.parse(change.foundAt) >= time)
       );
     })
