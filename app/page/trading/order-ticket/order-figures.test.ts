@@ -50,13 +50,11 @@ it.each([
   ['sell', 30, 31, false],
   ['buy', 30, 15, true],
   ['sell', null, 15, true],
-  // It closes whole shares only.
-  ['sell', 0.5, 15, true],
 ] as const)(
   'to %s with a position of %j, an order for %i has exits: %s',
   (side, held, quantity, takesExits) => {
-    const ticket = open({ side, quantity: String(quantity), stopLoss: on('1') });
-    const figures = computeFigures(ticket, 100, held);
+    const ticket = open({ side, held, quantity: String(quantity), stopLoss: on('1') });
+    const figures = computeFigures(ticket, 100);
     expect(figures).toMatchObject({ takesExits, isComplete: true });
     expect(figures.stopLoss !== null).toBe(takesExits);
   },

@@ -22,17 +22,6 @@ export function orderTicketPresets(symbol: string, price: number | null): number
   return [step, 2 * step, 5 * step];
 }
 
-/** The text in the price field. */
-export function priceTextOf(
-  { orderType, prices, marketPrice }: Ticket,
-  lastPrice: number | null,
-): string {
-  if (orderType === 'market') return '';
-  return (
-    prices[orderType] ?? (marketPrice || (lastPrice === null ? '' : writeOrderPrice(lastPrice)))
-  );
-}
-
 /** An edited order may have a part of a share, which stays as long as nobody changes it. */
 const quantityOf = ({ edit, quantity }: Ticket): number =>
   edit && quantity === String(edit.quantity) ? edit.quantity : readQuantity(quantity);
@@ -47,21 +36,31 @@ export interface ExitFigures {
  * Whether the order closes a position, at least in part. Exits are for the whole order, so they would
  * trade the closed shares again. A strategy's signal decides about its exits itself.
  */
-const closesShares = (ticket: Ticket, held: number): boolean =>
-  signalOf(ticket) === null && ticket.side === closingSideOf(held);
+const closesShares = (ticket: Ticket): boolean =>
+  signalOf(ticket) === null && ticket.side === closingSideOf(ticket.held ?? 0);
 
-export function computeFigures(
-  ticket: Ticket,
-  lastPrice: number | null,
-  openPositionQuantity: number | null = null,
-) {
-  const { orderType, side, prices, edit } = ticket;
+/** Whether the order is itself a stop-loss, for a position that is open. */
+const isStopLoss = (ticket: Ticket): boolean => ticket.orderType === 'stop' && closesShares(ticket);
+
+/**
+ * The text in the price field. A stop-loss has no trigger until there is a chosen one: at the market price,
+ * it would close the position at once.
+ */
+export function priceTextOf(ticket: Ticket, lastPrice: number | null): string {
+  const { orderType, prices, marketPrice } = ticket;
+  if (orderType === 'market') return '';
+  const current = marketPrice || (lastPrice === null ? '' : writeOrderPrice(lastPrice));
+  return prices[orderType] ?? (isStopLoss(ticket) ? '' : current);
+}
+
+export function computeFigures(ticket: Ticket, lastPrice: number | null) {
+  const { orderType, side, edit } = ticket;
   const quantity = quantityOf(ticket);
   const typed = priceTextOf(ticket, lastPrice);
   const price = orderType === 'market' ? lastPrice : typed === '' ? null : Number(typed);
 
   // An edited order keeps the exits that it has.
-  const takesExits = !edit && !closesShares(ticket, openPositionQuantity ?? 0);
+  const takesExits = !edit && !closesShares(ticket);
   const isWanted = (exit: ExitEntry) => exit.isOn && takesExits;
   const place = (exit: ExitEntry, direction: 1 | -1): ExitFigures | null => {
     const percent = Number(exit.percent);
@@ -75,7 +74,6 @@ export function computeFigures(
   };
   const takeProfit = place(ticket.takeProfit, 1);
   const stopLoss = place(ticket.stopLoss, -1);
-  const isStopLoss = orderType === 'stop' && closesShares(ticket, openPositionQuantity ?? 0);
   return {
     /** 0 when there is none. */
     quantity,
@@ -92,7 +90,7 @@ export function computeFigures(
     /** The limit of the stop-loss that the order has or, where it closes a position, is itself. */
     stopLossLimit: stopLoss
       ? limitBeyond(stopLoss.price, side === 'buy' ? 'sell' : 'buy')
-      : isStopLoss && !edit && isPositive(price)
+      : isStopLoss(ticket) && !edit && isPositive(price)
         ? limitBeyond(price, side)
         : null,
     /**
@@ -106,10 +104,9 @@ export function computeFigures(
         stopLoss.price,
         lastPrice,
       ),
-    /** Whether the market is beyond the chosen trigger of a stop-loss that the order is itself. */
+    /** Whether the market is beyond the trigger of a stop-loss that the order is itself. */
     isTriggerPassed:
-      isStopLoss &&
-      prices.stop !== null &&
+      isStopLoss(ticket) &&
       isPositive(price) &&
       lastPrice !== null &&
       (side === 'sell' ? lastPrice <= price : lastPrice >= price),

@@ -58,16 +58,20 @@ it.each<[string, BrokerId, Partial<Ticket>, Partial<TicketHost>, object]>([
     { entryRef: 'PYSTRAT-abc', closesOnly: false },
   ],
 ])('decides the terms of %s at %s', (_name, broker, fields, surroundings, expected) => {
-  const ticket = open(fields);
   const shown = { ...host, ...surroundings };
-  const figures = computeFigures(ticket, 100, shown.openPositionQuantity);
+  const ticket = open({ ...fields, held: shown.openPositionQuantity });
+  const figures = computeFigures(ticket, 100);
   const { end, ...terms } = decideTerms(ticket, figures, shown, broker, morning);
   const time = end === null ? null : formatEtTimestamp(end)?.slice(11, 16);
   expect({ ...terms, end: time }).toMatchObject(expected);
 });
 
-const build = (ticket: Ticket, figures = computeFigures(ticket, 100)) =>
-  buildOrderRequest('AAPL', ticket, figures, { outsideRth: true, tif: 'DAY', closesOnly: false });
+const build = (ticket: Ticket) =>
+  buildOrderRequest('AAPL', ticket, computeFigures(ticket, 100), {
+    outsideRth: true,
+    tif: 'DAY',
+    closesOnly: false,
+  });
 
 it.each([
   [
@@ -116,9 +120,8 @@ it.each([
     },
   ],
 ])('builds the request for %s', (_name, ticket, expected) => {
-  const figures = computeFigures(ticket, 100);
-  expect(figures.isComplete).toBe(true);
-  const request = build(ticket, figures);
+  expect(computeFigures(ticket, 100).isComplete).toBe(true);
+  const request = build(ticket);
   expect(request).toMatchObject({ symbol: 'AAPL', outsideRth: true, ...expected });
   expect('stopLoss' in request).toBe(request.enableStopLoss);
 });
@@ -138,8 +141,8 @@ it.each([
 ] as const)(
   'a stop to %s with a position of %j and the trigger %s has the limit %d',
   (side, held, stop, limit) => {
-    const ticket = open({ side, orderType: 'stop', prices: { limit: null, stop } });
-    const request = build(ticket, computeFigures(ticket, 100, held));
+    const ticket = open({ side, held, orderType: 'stop', prices: { limit: null, stop } });
+    const request = build(ticket);
     expect(request.stopPrice).toBe(Number(stop));
     expect(request.limitPrice).toBeCloseTo(limit, 6);
   },

@@ -261,6 +261,9 @@ it('says until when an order lasts, and sends it so', async () => {
   await expect.element(untilCancelled).not.toBeInTheDocument();
   await button('Stop').click();
   await expect.element(untilCancelled).toBeVisible();
+  // At the market price, a stop-loss would sell at once.
+  await expect.element(button('Route Sell Order')).toBeDisabled();
+  await page.getByLabelText('Stop Trigger').fill('95');
   await button('Route Sell Order').click();
   await expect.poll(() => server.sent).toMatchObject([{ body: { tif: 'GTC' } }]);
 
@@ -269,6 +272,7 @@ it('says until when an order lasts, and sends it so', async () => {
   await button('Stop').click();
   const advice = page.getByText('A second stop loss lasts for one day only');
   await expect.element(advice).toBeVisible();
+  await page.getByLabelText('Stop Trigger').fill('95');
   await button('Route Sell Order').click();
   await expect.poll(() => server.sent).toMatchObject([{}, { body: { tif: 'DAY' } }]);
   // In the simulation, no order does.

@@ -97,7 +97,7 @@ export function useOrderTicket(props: OrderTicketProps) {
     return () => tickets.set(leave);
   }, [tickets, symbol]);
 
-  const figures = computeFigures(ticket, lastPrice, host.openPositionQuantity);
+  const figures = computeFigures(ticket, lastPrice);
   const takesOrder = (broker: BrokerId) =>
     !figures.hasExits || brokerTraits[broker].bracketEntries.includes(ticket.orderType);
   const { account, findChange } = useTradingAccount(tickets, takesOrder);
