@@ -71,6 +71,9 @@ it('replaces an edit with a signal’s order, and sends its reference only once'
     path: '/api/manual-orders',
     body: { orderType: 'market', quantity: 5, lockCapturedPrice: false, orderRef: 'PYSTRAT-abc' },
   });
+  // A second click would buy shares that the strategy never sells.
+  await expect.element(page.getByLabelText('Quantity')).toHaveValue(null);
+  await page.getByLabelText('Quantity').fill('5');
   await button('Route Buy Order').click();
   await expect.poll(() => server.sent).toHaveLength(2);
   expect(server.sent[1]?.body).not.toHaveProperty('orderRef');
@@ -136,10 +139,8 @@ it.each([
       : accept(path);
   await button('Route Buy Order').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent(message);
-  // The order was accepted, so the signal's reference is used up.
-  await button('Route Buy Order').click();
-  await expect.poll(() => server.sent).toHaveLength(2);
-  expect(server.sent.map(({ body }) => 'orderRef' in (body as object))).toEqual([true, false]);
+  // The order was accepted, so the signal has had its order.
+  await expect.element(page.getByLabelText('Quantity')).toHaveValue(null);
 });
 
 it('closes a position with an order that can’t open one, and reverses it with another', async () => {

@@ -133,8 +133,8 @@ export function useOrderTicket(props: OrderTicketProps) {
       .submitManualOrder(request)
       .then((reply) => judgeReply(request, reply), logFailure(true));
     if (message.tone === 'error') return message;
-    // A second click would close more than is left, or open the opposite of what a signal has closed.
-    const isOver = signalOf(ticket)?.exitSide || (closable > 0 && 2 * request.quantity > closable);
+    // A second click would close more than is left, or repeat a signal's order without its strategy.
+    const isOver = signalOf(ticket) !== null || (closable > 0 && 2 * request.quantity > closable);
     setTicket((current) =>
       // Another screen may have handed over the next order meanwhile.
       current.edit || current.prefill !== ticket.prefill
