@@ -218,7 +218,7 @@ it('keeps a sent order until another symbol or day, so that no second click does
 
 it.each<[string, Partial<TicketHost>, Partial<TicketHost>, Partial<TicketHost>]>([
   ['the edited order has ended', { orderToEdit: edit }, atEdit, { openOrders: [] }],
-  ['a purchase would add to a new position', {}, {}, { openPositionQuantity: 7 }],
+  ['a purchase would close a new short position', {}, {}, { openPositionQuantity: -7 }],
   [
     'the position to sell is closed',
     {},
@@ -244,6 +244,19 @@ it('keeps what another screen hands over before the account has loaded, whatever
   const prefilled = follow(leave(typed), morning);
   const loaded = follow(prefilled, { today: '2026-12-31', openPositionQuantity: 5 });
   expect(loaded).toMatchObject({ prefill: signal, quantity: '12' });
+});
+
+it('keeps the next purchase while an earlier one fills, but not one that may itself have filled', () => {
+  const purchase = enterFields(open(), { quantity: '7' });
+  const filled = { openPositionQuantity: 5 };
+  for (const ticket of [purchase, leave(purchase)])
+    expect(follow(ticket, filled)).toMatchObject({ quantity: '7', message: null });
+  const message = { tone: 'error', write: () => 'It may have reached the broker.' } as const;
+  const unsure = { ...purchase, message };
+  for (const ticket of [unsure, leave(unsure)]) {
+    expect(follow(ticket).quantity).toBe('7');
+    expect(follow(ticket, filled)).toMatchObject({ quantity: '', message });
+  }
 });
 
 it('can’t send an order that was left, until the account shows whether it still makes sense', () => {

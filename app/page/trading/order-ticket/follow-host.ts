@@ -10,7 +10,14 @@ import {
   describeOrigin,
   proposeOrder,
 } from './prepare-order';
-import { closingSideOf, readQuantity, signalOf, type Ticket, type TicketHost } from './ticket';
+import {
+  closingSideOf,
+  isUnsure,
+  readQuantity,
+  signalOf,
+  type Ticket,
+  type TicketHost,
+} from './ticket';
 import { outdated } from './ticket-messages';
 import type { Tickets } from './tickets';
 
@@ -18,53 +25,48 @@ import type { Tickets } from './tickets';
 const hasEnded = ({ edit, isSending }: Ticket, { openOrders }: TicketHost) =>
   edit !== null && !isSending && !openOrders.some((order) => isAsEdited(order, edit));
 
-/** Whether what an unsent order was prepared for has changed while it was out of sight. */
-function isOutdated(ticket: Ticket, host: TicketHost, held: number): boolean {
-  if (ticket.edit) return false;
-  const signal = signalOf(ticket);
-  // A strategy decides about an entry for one day.
-  if (signal) return signal.exitSide === null && ticket.day !== host.today;
-  return ticket.held !== null && closingSideOf(ticket.held) !== closingSideOf(held);
-}
-
 /** Keeps an error: an order that wasn't sent for certain may have reached the broker. */
 const clearOutdated = (ticket: Ticket) =>
   clearOrder(ticket, ticket.message?.tone === 'error' ? ticket.message : outdated);
 
 /** Returns what the user finds on coming back to a ticket; null if it begins anew. */
-function resumeOrder(left: Ticket, host: TicketHost, held: number): Ticket | null {
+function resumeOrder(left: Ticket, host: TicketHost): Ticket | null {
   const { stage, isSending, day, beforeEdit, message } = left;
   const isSent = isSending || (stage === 'sent' && day === host.today);
   // What a finished edit had replaced is still unsent.
-  if (!isSent && stage !== 'prepared') return beforeEdit && resumeOrder(beforeEdit, host, held);
+  if (!isSent && stage !== 'prepared') return beforeEdit && resumeOrder(beforeEdit, host);
   const ticket = { ...left, marketPrice: '', day: host.today, isLeft: false };
   if (isSent) return ticket;
-  if (isOutdated(left, host, held)) return clearOutdated(ticket);
+  // A strategy decides about an entry for one day.
+  if (signalOf(left)?.exitSide === null && day !== host.today) return clearOutdated(ticket);
   // A success was that of an earlier order.
   const isNews = message !== null && message.tone !== 'success';
   return { ...ticket, message: isNews ? message : describeOrigin(left) };
 }
 
 /**
- * Follows a position that changes under the user's eyes. A click never does the opposite of what the order
+ * Follows a position that has changed, on screen or not. A click never does the opposite of what the order
  * was meant for: one that was to close shares closes no more than are left, and one that was to open shares
  * closes none.
  */
 function followPosition(ticket: Ticket, held: number): Ticket {
   const { side, quantity, stage, held: heldBefore } = ticket;
   const next = { ...ticket, held };
-  if (heldBefore === null) return next;
+  if (heldBefore === null || ticket.edit || signalOf(ticket)) return next;
   if (stage === 'proposed') {
     // Once cleared, it stays so: the rest of an order that fills in parts mustn't bring it back.
     const isSameOrder = quantity !== '' && closingSideOf(heldBefore) === closingSideOf(held);
     return { ...next, quantity: isSameOrder ? String(Math.abs(held)) : '' };
   }
+  const size = readQuantity(quantity);
+  if (size === 0) return next;
   const countClosable = (shares: number) => (side === closingSideOf(shares) ? Math.abs(shares) : 0);
   const [before, left] = [countClosable(heldBefore), countClosable(held)];
-  const size = readQuantity(quantity);
-  const isKept = before > 0 ? size > before || size <= left : left === 0;
-  if (isKept || ticket.edit || signalOf(ticket)) return next;
-  return { ...next, quantity: String(Math.min(before, left) || '') };
+  const isOpposite = before > 0 !== left > 0;
+  // An order that may have reached the broker may itself have changed the position.
+  if (isOpposite || isUnsure(ticket))
+    return stage === 'sent' ? { ...next, quantity: '' } : clearOutdated(next);
+  return size <= before && size > left ? { ...next, quantity: String(left) } : next;
 }
 
 /** What is for another symbol waits until that is shown. */
@@ -82,7 +84,7 @@ export function followHost({ bySymbol, choices, account }: Tickets, host: Ticket
   if (shownAccount) {
     // Whoever looks at it the next morning comes back, too.
     if (next.isLeft || next.day !== today)
-      next = resumeOrder(next, host, held) ?? proposeOrder(choices, host);
+      next = resumeOrder(next, host) ?? proposeOrder(choices, host);
     if (hasEnded(next, host)) next = clearOutdated(next);
     if (next.held !== held) next = followPosition(next, held);
   }

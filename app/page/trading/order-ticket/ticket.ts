@@ -91,6 +91,10 @@ export function closingSideOf(position: number): OrderSide | null {
   return held === 0 ? null : held > 0 ? 'sell' : 'buy';
 }
 
+/** Whether an order without a confirmation may have reached the broker. */
+export const isUnsure = ({ message }: Ticket): boolean =>
+  message?.tone === 'error' && !message.isNotSent;
+
 /** The strategy's signal that the order is for. */
 export function signalOf({ prefill }: Pick<Ticket, 'prefill'>) {
   if (prefill?.source !== strategySignalSource || !prefill.strategySignalId) return null;

@@ -1,7 +1,7 @@
 /** The tickets of all symbols. They outlast their panel, and a reload of the page. */
 import { createStore, readStoredText, writeStoredText, type Store } from '../../foundation/store';
 import { clearOrder } from './prepare-order';
-import type { Ticket, TicketChoices } from './ticket';
+import { isUnsure, type Ticket, type TicketChoices } from './ticket';
 import { outdated } from './ticket-messages';
 import type { TradingAccount } from './use-trading-account';
 
@@ -28,7 +28,7 @@ export const noTickets: Tickets = {
 const KEY = 'order_tickets_1';
 
 function restore(stored: Ticket): Ticket {
-  const { stage, message, beforeEdit } = stored;
+  const { stage, beforeEdit } = stored;
   const ticket = {
     ...stored,
     beforeEdit: beforeEdit && restore(beforeEdit),
@@ -36,9 +36,8 @@ function restore(stored: Ticket): Ticket {
     isSending: false,
     isLeft: true,
   };
-  // It may have reached the broker, and the reload has ended what the ticket said about that.
-  const isUnsure = stage === 'sent' || (message?.tone === 'error' && !message.isNotSent);
-  return isUnsure ? clearOrder(ticket, outdated) : ticket;
+  // The reload has ended what the ticket said about an order that may have reached the broker.
+  return stage === 'sent' || isUnsure(stored) ? clearOrder(ticket, outdated) : ticket;
 }
 
 function readTickets(key: string): Tickets {
