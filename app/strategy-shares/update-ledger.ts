@@ -36,6 +36,14 @@ function mergeFills(known: readonly OrderFill[], listed: readonly OrderFill[]): 
   );
 }
 
+/** A broker may list a filled order no more. Then only what was known of it tells a stop from a target. */
+const describeByOrder =
+  ({ resting, fills }: Ledger) =>
+  (fill: OrderFill): OrderFill => {
+    const { reason, isStopOrder } = [...resting, ...fills].find(isSameOrder(fill)) ?? fill;
+    return { ...fill, reason, ...(isStopOrder && { isStopOrder }) };
+  };
+
 /** Returns the ledger after these fills, oldest first. */
 function bookFills(ledger: Ledger, fills: OrderFill[]): Ledger {
   const past = { ...ledger, fills };
@@ -50,13 +58,7 @@ function bookFills(ledger: Ledger, fills: OrderFill[]): Ledger {
 }
 
 function startNewDay(ledger: Ledger, { date, earlierFills, ...now }: Reading): Ledger {
-  // Later, only what was known of the order tells a stop from a target.
-  const known = [...ledger.resting, ...ledger.fills];
-  const listed = earlierFills.map((fill) => ({
-    ...fill,
-    reason: known.find(isSameOrder(fill))?.reason ?? fill.reason,
-  }));
-  const fills = mergeFills(ledger.fills, listed);
+  const fills = mergeFills(ledger.fills, earlierFills);
   const isMissedDay = ({ time }: OrderFill) => etDateOf(time)! > ledger.date;
   const missed = fills.filter(isMissedDay);
   const evening = bookFills(
@@ -79,14 +81,20 @@ const listNewFills = (fills: readonly OrderFill[], known: readonly OrderFill[]) 
 /** Returns the ledger after a reading, and the fills that no earlier one had, oldest first. */
 export function updateLedger(
   known: Ledger,
-  now: Reading,
+  reading: Reading,
 ): { ledger: Ledger; newFills: OrderFill[] } {
-  const { date, averageCost, epochId, instrument = known.instrument } = now;
+  const { date, averageCost, epochId, instrument = known.instrument } = reading;
   // An account that was reset holds nothing, and uses its order ids again.
   const earlier =
     known.epochId && known.epochId !== epochId
       ? { ...openLedger(known.date), trades: listTrades(known) }
       : known;
+  const describe = describeByOrder(earlier);
+  const now = {
+    ...reading,
+    fills: reading.fills.map(describe),
+    earlierFills: reading.earlierFills.map(describe),
+  };
   const resting = now.resting.map((order) => {
     const { time } = earlier.resting.find(isSameOrder(order)) ?? order;
     return { ...order, time };
