@@ -63,8 +63,12 @@ export function createTradingServices({
   const marketData = createMarketDataRouter({ providers: marketDataProviders, ...marketDataHooks });
 
   const protection = createProtection({
-    bookAccount: (account, listFills) =>
-      bookAccount(account, listFills, eventChannel.engine.clientsCount > 0),
+    bookAccount(account, listFills) {
+      // Pages show the active broker's account.
+      const isShown =
+        eventChannel.engine.clientsCount > 0 && account.broker === brokers.nameBroker();
+      return bookAccount(account, listFills, isShown);
+    },
   });
   const brokers = createBrokerRouter({
     protection,

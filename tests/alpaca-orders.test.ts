@@ -3,6 +3,7 @@ import { startAlpacaStandIn, type AlpacaStandIn } from '../stand-ins/alpaca';
 import type { SubmittedOrder } from '../app/shared/broker-records';
 import type { ManualOrderReply } from '../app/shared/manual-orders';
 import { startServer, type TestServer } from './helpers/server';
+import { stopLater } from './helpers/stop-later';
 
 let alpaca: AlpacaStandIn;
 let server: TestServer;
@@ -52,4 +53,15 @@ test('returns the reason of a rejected order, and logs no API key', async () => 
   });
   expect(server.getOutput()).toContain('asset "NOSUCH" not found');
   expect(server.getOutput()).not.toContain(alpaca.environment.ALPACA_API_SECRET_KEY);
+});
+
+test('names what was bought while the page showed another account', async () => {
+  const other = stopLater(await startServer({ env: alpaca.environment }));
+  const page = other.connect();
+  await new Promise((resolve) => page.once('test-connection', resolve));
+  const read = async () => (await other.call('/api/orders/daily-trades?broker=alpaca')).body;
+  expect(await read()).toMatchObject({ missedChanges: [] });
+  const order = { symbol: 'AAPL', side: 'buy', qty: '5', type: 'market', time_in_force: 'day' };
+  alpaca.site.submit(order);
+  await expect.poll(read).toMatchObject({ missedChanges: [{ symbol: 'AAPL', after: 5 }] });
 });

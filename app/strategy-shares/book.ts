@@ -73,7 +73,7 @@ export function createBook({ listSignals, findCreation, logTrade, storeTrades }:
 
   /**
    * Books a reading. Returns what each strategy holds, and what the fills have earned. `earlierFills` are of days
-   * that nobody has followed to their end. `isShown` tells whether a page is open.
+   * that nobody has followed to their end. `isShown` tells whether a page shows the account.
    */
   function bookReading(
     account: AccountReading,

@@ -127,8 +127,6 @@ function findFalse(evidence: Evidence, changes: PositionChange[]) {
 /** The screen names what has changed positions by itself, and nothing else. */
 export const checkAbsences: Check = (all) => {
   const { market, computer } = all;
-  // An account that isn't active is read now and then.
-  if (computer.listChosen().length > 1) return [];
   const isWhole = ({ symbol }: { symbol: string }) =>
     market.splits.every((split) => split.symbol !== symbol);
   const evidence = { ...all, fills: all.fills.filter(isWhole) };

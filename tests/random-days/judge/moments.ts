@@ -108,6 +108,7 @@ export function couldRead(evidence: Evidence, from: number, to: number): boolean
 /** Whether a window, perhaps in another browser, showed the account right before. */
 export const wasSeen = (evidence: Evidence, time: number) =>
   evidence.computer.wasShown(time - SIGHT_MS, time) &&
+  evidence.computer.activeAccounts.list(time - SIGHT_MS, time).includes(evidence.plan.account) &&
   evidence.clock.countAwakeMs(time - SIGHT_MS, time) > 0 &&
   couldReach(evidence, time, time + 1);
 
