@@ -207,6 +207,12 @@ test('what a strategy trades as the app opens neither counts as missed nor hides
   const more = fill('BUY', 4, 90, '2026-03-03T15:00:05.000Z');
   const next = await bookAccount(read(10, [bought, more]), async () => []);
   expect(next.missedChanges).toMatchObject(found);
+  // Its stop-loss fills before anybody can have read that.
+  vi.setSystemTime(Date.parse('2026-03-03T15:00:30.000Z'));
+  const stopped = fill('SELL', 10, 88, '2026-03-03T15:00:20.000Z');
+  const fills = [bought, more, { ...stopped, orderRef: `${reference}-SL` }];
+  const last = await bookAccount(read(0, fills), async () => []);
+  expect(last.missedChanges).toMatchObject([{ before: 14, after: 0 }]);
 });
 
 test('a stop-loss that fills in parts while the app is open is told as one change', async () => {

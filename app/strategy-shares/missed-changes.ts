@@ -30,10 +30,10 @@ const isNothing = (shares: number) => Math.abs(shares) < MIN_SHARES;
  * Alpaca gives it a new id with each change.
  */
 function wasMoved({ reason, price, shares }: OrderFill, resting: readonly OrderFill[]): boolean {
-  const known =
-    reason === 'broker_take_profit' ? resting.filter((one) => one.reason === reason) : [];
+  const isTarget = (order: Pick<OrderFill, 'reason'>) => order.reason === 'broker_take_profit';
   const isWorse = (target: OrderFill) => Math.sign(shares) * (price! - target.price!) > MIN_SHARES;
-  return known.length > 0 && known.every(isWorse);
+  const targets = resting.filter(isTarget);
+  return isTarget({ reason }) && targets.length > 0 && targets.every(isWorse);
 }
 
 /** A stop-loss or take-profit waits for its price, so it surprises also those who look. */
@@ -71,7 +71,7 @@ function averagePrice(fills: readonly Pick<OrderFill, 'shares' | 'price'>[]): nu
   const total = sumFills(fills);
   let worth = 0;
   for (const { shares, price } of fills) {
-    if (price === null || shares * total < 0) return null;
+    if (price === null || shares * total <= 0) return null;
     worth += price * shares;
   }
   return worth / total;
@@ -97,18 +97,17 @@ export function findMissedChange(
     const byHand = newFills.filter((fill) => !fill.cause && !isPart(fill));
     return isNothing(sumFills(byHand)) ? known : undefined;
   }
-  const after = round(countAll(currentBalance(ledger)) - sumFills(later), 6);
-  const before = round(after - sumFills(missed), 6);
   const { seenAt = 0 } = earlier;
-  const isUnread = known?.after === before && Date.parse(known.foundAt) > seenAt - READ_MS;
-  const unread = isUnread ? known : undefined;
+  const unread = known && Date.parse(known.foundAt) > seenAt - READ_MS ? known : undefined;
   const all = unread ? [{ ...unread, shares: unread.after - unread.before }, ...trades] : trades;
-  if (isNothing(sumFills(all))) return undefined;
+  const after = round(countAll(currentBalance(ledger)) - sumFills(later), 6);
+  const before = unread?.before ?? round(after - sumFills(missed), 6);
+  if (isNothing(after - before)) return undefined;
   return {
     symbol,
     instrument,
     foundAt: time,
-    before: unread?.before ?? before,
+    before,
     after,
     price: averagePrice(all),
     isEstimated: all.some((fill) => fill.isEstimated),
