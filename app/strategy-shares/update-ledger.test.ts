@@ -109,6 +109,11 @@ test.each<[string, Step[], object, unknown[][]?]>([
     [['a', 100, 10, 12]],
   ],
   [
+    'shares come from elsewhere after its order was never sent',
+    [{ shares: 300 }, { shares: 400, approved: [entry] }],
+    { user: 400 },
+  ],
+  [
     'its exit fills further',
     [
       bought,
@@ -200,6 +205,12 @@ test.each<[string, Step, Step, object, unknown[][]?]>([
     { resting: [entry, byUser(36)] },
     { shares: 36, averageCost: 9.5 },
     { user: 36 },
+  ],
+  [
+    'no order, but as many shares came as an entry had bought the day before,',
+    { shares: 100, fills: [entry] },
+    { shares: 200, approved: [entry] },
+    { a: 100, user: 100 },
   ],
   [
     'an entry of last week that was never sent',
@@ -317,7 +328,9 @@ test.each([
   const shares = Math.trunc(400 * factor);
   // Brokers round it.
   const morning = { date: TOMORROW, shares, averageCost: 40 / factor + 0.004 };
-  const { ledger, ...result } = follow([evening, morning], 300);
+  // The app was open all night.
+  const midnight = { date: TOMORROW, shares: 400, averageCost: 40 };
+  const { ledger, ...result } = follow([evening, midnight, morning], 300);
   expect(result).toMatchObject({ held, trades: [] });
   expect(currentBalance(ledger).strategies['a']?.price).toBeCloseTo(10 / factor);
   expect(ledger.openingCost).toBeCloseTo(40 / factor, 1);
