@@ -103,11 +103,10 @@ export function createBook({ listSignals, findCreation, logTrade, storeTrades }:
       // Without a broker, the signal's own line tells of its fill.
       if (!isModel(account)) listNewTrades(before, ledger).forEach(logTrade);
       const { seenAt = 0 } = before;
-      // What an account that is new here has traded before is no news. Nobody looks at a model.
+      // What an account that is new here has traded before is no news.
       const missedChange =
-        known && !isModel(account)
-          ? findMissedChange({ symbol, time: reading.time }, before, ledger, newFills, isShown)
-          : undefined;
+        known &&
+        findMissedChange({ symbol, time: reading.time }, before, ledger, newFills, isShown);
       const now = Date.parse(reading.time);
       const isNoted = !isShown || isRecent(seenAt, NOTE_LOOK_EVERY_MS, now);
       return { symbol, ledger: { ...ledger, missedChange, seenAt: isNoted ? seenAt : now } };

@@ -51,7 +51,7 @@ export interface Ledger {
   /** Simulation only: a reset begins another one. */
   epochId?: string;
   instrument?: Instrument;
-  /** What was traded while the app was closed, as long as it is news. */
+  /** What has changed the position without anybody's doing, as long as it is news. */
   missedChange?: PositionChange;
   /** When a page last showed the account, to the minute, in ms since 1970. Earlier versions didn't keep it. */
   seenAt?: number;

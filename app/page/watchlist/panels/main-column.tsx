@@ -5,7 +5,7 @@ import { useStore } from '../../foundation/store';
 import { DailyTradesPanel } from '../../trading';
 import { BrokerBanner } from '../broker/broker-banner';
 import { loadBroker } from '../broker/load-broker';
-import { RefusedOrdersNotice } from '../broker/refused-orders-notice';
+import { OrderNoticeList } from '../broker/order-notice-list';
 import { useDesk } from '../desk/desk';
 import { OrderCards } from '../strategies/order-cards';
 import { RunningStrategies } from '../strategies/running-strategies';
@@ -64,7 +64,7 @@ export function MainColumn() {
       >
         <BrokerBanner />
         <OrderCards />
-        <RefusedOrdersNotice />
+        <OrderNoticeList />
         <StrategyNoticeList />
       </div>
       <div ref={chart}>

@@ -7,7 +7,7 @@ import { show } from '../../foundation/fixtures/show';
 import { useBellEntries } from '../../foundation/notifications/bell-entries';
 import { createDesk, DeskContext } from '../desk/desk';
 import { initialBroker } from '../desk/states';
-import { RefusedOrdersNotice } from './refused-orders-notice';
+import { OrderNoticeList } from './order-notice-list';
 import { useOrderNews } from './use-order-notices';
 
 const missing = (id: string, fields: Partial<MissingExit>) => {
@@ -31,7 +31,7 @@ test('names refused entries and missing exits, and returns with news once it is 
   ]);
   const host = show(
     <DeskContext value={desk}>
-      <RefusedOrdersNotice />
+      <OrderNoticeList />
     </DeskContext>,
   );
   const close = page.getByRole('button', { name: 'Dismiss' });
@@ -106,7 +106,7 @@ test('names what has changed positions by itself, also in the bell, until it is 
   receive(sale, { symbol: 'SPY', before: 14, after: -14, price: 490 });
   const host = show(
     <DeskContext value={desk}>
-      <RefusedOrdersNotice />
+      <OrderNoticeList />
       <Bell />
     </DeskContext>,
   );

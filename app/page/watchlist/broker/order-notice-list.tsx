@@ -35,7 +35,7 @@ function EarlierOrders({ orders = [] }: Pick<NoticeText, 'orders'>) {
 }
 
 /** Shows what the user has to know about orders and exits. */
-export function RefusedOrdersNotice() {
+export function OrderNoticeList() {
   const desk = useDesk();
   const { t } = useI18n();
   return useOrderNotices(desk).map((notice) => (
