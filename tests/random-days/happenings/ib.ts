@@ -28,7 +28,11 @@ export const ibHappenings = {
     ib.gateway.setLiquidity(isOn ? 5 : Infinity),
   ),
   'IB fills late': defineLongFault(({ ib }, isOn) => ib.gateway.setLiquidity(isOn ? 0 : Infinity)),
-  'IB answers late': defineLongFault(({ ib }, isOn) => (ib.network.delayMs = isOn ? LATE_MS : 0)),
+  'IB answers late': defineLongFault(({ ib }, isOn) => {
+    // Whoever reads the account gives up before its last list has come.
+    ib.noteOutage(isOn);
+    ib.network.delayMs = isOn ? LATE_MS : 0;
+  }),
   'IB answers twice': defineLongFault(({ ib }, isOn) => (ib.network.repeatsOrders = isOn)),
   'IB corrects a fill': defineHappening({
     details: { isListedFirst: fc.boolean() },
