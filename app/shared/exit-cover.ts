@@ -4,14 +4,15 @@
  */
 import type { BrokerOrder, BrokerPosition, StrategyShares } from './broker-records';
 import type { ManualOrderPayload, OrderSide } from './manual-orders';
-import { isOfStrategy } from './strategy-order-rules';
+import { isOfStrategy, readOwner } from './strategy-order-rules';
 import { isSameSymbol } from './symbols';
 
 /** Of an account, in all symbols. */
 export interface Holdings {
   positions: readonly Pick<BrokerPosition, 'symbol' | 'position'>[];
   openOrders: readonly BrokerOrder[];
-  strategyShares?: readonly Pick<StrategyShares, 'symbol' | 'shares' | 'userShares'>[] | null;
+  strategyShares?:
+    readonly Pick<StrategyShares, 'strategyId' | 'symbol' | 'shares' | 'userShares'>[] | null;
 }
 
 export interface ExitCover {
@@ -227,9 +228,16 @@ export function shrinkExits(
 /**
  * Sorts exits by how soon they may give way: those without a stop-loss first, then those with the farthest one,
  * and of equals those without a take-profit, which isn't put back. A strategy's come last, because it goes on to
- * count on them.
+ * count on them; of client strategies in the order in which the ledger closes their shares.
  */
-export function sortByProtection(exits: readonly BrokerOrder[]): BrokerOrder[] {
+export function sortByProtection(
+  exits: readonly BrokerOrder[],
+  strategyShares?: Holdings['strategyShares'],
+): BrokerOrder[] {
+  const rankOwner = ({ symbol, orderRef }: BrokerOrder) =>
+    (strategyShares ?? []).findIndex(
+      (own) => own.strategyId === readOwner(orderRef) && isSameSymbol(own.symbol, symbol),
+    );
   const listGroup = (exit: BrokerOrder) => exits.filter((one) => groupOf(one) === groupOf(exit));
   const rate = (exit: BrokerOrder) =>
     listGroup(exit)
@@ -239,6 +247,7 @@ export function sortByProtection(exits: readonly BrokerOrder[]): BrokerOrder[] {
   return exits.toSorted(
     (first, second) =>
       Number(isOfStrategy(first)) - Number(isOfStrategy(second)) ||
+      rankOwner(first) - rankOwner(second) ||
       rate(first) - rate(second) ||
       listGroup(first).length - listGroup(second).length,
   );

@@ -179,7 +179,7 @@ describe('the plan of an exit', () => {
     const positions = [{ symbol: 'ETH-USD', position, marketPrice: null }];
     const strategyShares = openOrders
       .filter(({ orderId }) => orderId === 'short')
-      .map(({ symbol, remaining }) => ({ symbol, shares: -remaining }));
+      .map(({ symbol, remaining }) => ({ strategyId: 'short', symbol, shares: -remaining }));
     const holdings = { positions, openOrders, strategyShares };
     const plan = () => {
       const { quantity, changes } = planPositionExit(terms, holdings, isOwn);
@@ -194,8 +194,23 @@ describe('the plan of an exit', () => {
     ['sells shares that the user’s short position hides', 2, '2', -2],
   ])('%s', (_, shares, expected, userShares = 0) => {
     const positions = [{ symbol: 'ETH-USD', position: 0 }];
-    const strategyShares = [{ symbol: 'ETH-USD', shares, userShares }];
+    const strategyShares = [{ strategyId: 'a', symbol: 'ETH-USD', shares, userShares }];
     const holdings = { positions, openOrders: [], strategyShares };
     expect(describePlan(() => planPositionExit(two, holdings, () => false))).toBe(expected);
+  });
+
+  test('by hand reduces the stop-loss of the strategy whose shares the ledger closes first', () => {
+    const owners = ['strategy:first', 'strategy:second'];
+    const openOrders = owners.map((strategyId, index) => ({
+      ...stop,
+      orderId: strategyId,
+      parentId: null,
+      auxPrice: 95 - index,
+      orderRef: `${strategyId}:ETH-USD:2026-12-28T15:00:00.000Z-SL`,
+    }));
+    const strategyShares = owners.map((strategyId) => ({ ...own, strategyId, shares: 6 }));
+    const holdings = { positions: [{ ...own, position: 12 }], openOrders, strategyShares };
+    const plan = () => planPositionExit({ ...two, isByHand: true }, holdings, () => false);
+    expect(describePlan(plan)).toBe('2, strategy:first for 4');
   });
 });

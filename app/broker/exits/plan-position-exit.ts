@@ -45,7 +45,7 @@ export function planPositionExit(
   ownShares?: number,
 ): ExitPlan {
   const { symbol, side, quantity, mayReplace, isByHand, reservesShares } = exit;
-  const { openOrders } = holdings;
+  const { openOrders, strategyShares } = holdings;
   const { held: shown, owned, exits } = coverOf(holdings, symbol, side);
   // A strategy knows its own shares, also while others' in the other direction hide them.
   const held = isByHand ? shown : Math.max(shown, Math.min(owned, ownShares ?? quantity ?? 0));
@@ -74,7 +74,10 @@ export function planPositionExit(
     mayReplace && wanted >= Math.min(left, ownShares ?? left)
       ? openOrders.filter((order) => isOwn(order) && isEntryAgainst(order, side))
       : [];
-  const others = sortByProtection(resting.filter((order) => !own.includes(order)));
+  const others = sortByProtection(
+    resting.filter((order) => !own.includes(order)),
+    strategyShares,
+  );
   // The legs of an entry that still fills can't be reduced.
   const isFilling = (order: BrokerOrder) => Number(findEntry(order, openOrders) !== undefined);
   const yielding = others.toSorted((one, other) => isFilling(one) - isFilling(other));

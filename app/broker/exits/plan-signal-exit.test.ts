@@ -150,7 +150,12 @@ test.each<[string, Situation, string]>([
   const { position, open = [], signalled = 10, own = signalled, booked = own } = situation;
   const { wanted = signalled, isLimit = false, short = 0 } = situation;
   const userShares = position - own + short;
-  const strategyShares = [own, -short].map((shares) => ({ symbol: 'BRK.B', shares, userShares }));
+  const strategyShares = [own, -short].map((shares) => ({
+    strategyId: 'a',
+    symbol: 'BRK.B',
+    shares,
+    userShares,
+  }));
   const holdings = { positions: [{ symbol: 'BRK.B', position }], openOrders: open, strategyShares };
   const prices = { limitPrice: null, stopPrice: null };
   const terms = { symbol: 'BRK-B', side: 'sell', orderType: 'market', ...prices } as const;

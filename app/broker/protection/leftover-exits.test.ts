@@ -111,6 +111,28 @@ test('a stop-loss that has filled explains why a sale beside a take-profit is to
   expect(findLeftovers(sell(5))).toMatchObject([{ isSold: false }]);
 });
 
+test('a strategy keeps the stop-loss of its own shares once another’s are sold by hand', () => {
+  const orders = [22, 5].map((remaining, index) => ({
+    ...ownStop,
+    orderId: remaining,
+    orderRef: `strategy:s${index}:ETH-USD:2026-12-28T15:00:00.000Z-SL`,
+    auxPrice: 95 - index,
+    remaining,
+    totalQuantity: remaining,
+  }));
+  // The user is short, so the account shows nothing more.
+  const readSale = (position: number, sharesOfFirst: number) => ({
+    ...read(position, orders),
+    strategyShares: [sharesOfFirst, 5].map((shares, index) => {
+      const owner = { strategyId: `strategy:s${index}`, symbol: 'ETH-USD' };
+      return { ...owner, shares, userShares: -15 } as StrategyShares;
+    }),
+  });
+  const known = followAccount(startAccount(account), readSale(12, 22), 0);
+  const found = findLeftovers(followAccount(known, readSale(0, 10), 0));
+  expect(found).toMatchObject([{ order: { orderId: 22 }, quantity: 10 }]);
+});
+
 /** Each reading with its position. */
 test.each<[string, [number, BrokerOrder[]][], string]>([
   [

@@ -82,8 +82,9 @@ export const findLeftovers = (account: ProtectedAccount): Leftover[] =>
     const mayBeExit = ({ closes = 0, filled, totalQuantity, ...order }: KnownOrder) =>
       closes > filled && (isStopOrder(order) || closes >= totalQuantity) && !isOfStrategy(order);
     const others = working.filter((order) => !isExit(order, account) && mayBeExit(order));
+    const closing = working.filter((order) => isExit(order, account));
     return [
-      ...shrinkExits(owned, sortByProtection(working.filter((order) => isExit(order, account)))),
+      ...shrinkExits(owned, sortByProtection(closing, account.strategyShares)),
       ...others.flatMap((order) => shrinkExits(owned, [order])),
     ].map(({ order, quantity }) => {
       const { closes = 0, filled, remaining }: KnownOrder = order;
