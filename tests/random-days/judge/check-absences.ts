@@ -1,5 +1,6 @@
 import type { PositionChange } from '../../../app/shared/broker-records';
 import { etDateOf } from '../../../app/shared/market-time';
+import type { Look } from '../day/computer';
 import { SYMBOLS } from '../day/symbols';
 import type { Check, Evidence } from '.';
 import { findHolding, type EnteredPosition, type Fill } from './ledger';
@@ -37,7 +38,12 @@ const wasWaiting = ({ orders }: Evidence, { orderId }: Fill, time: number) =>
  * What was traded while nobody could see it is named once the app has read the account again. What a strategy
  * trades right then changes nothing about that.
  */
-function findUntold(evidence: Evidence, last: number, at: number, changes: PositionChange[]) {
+function findUntold(
+  evidence: Evidence,
+  { at: last, missedChanges: earlier }: Look,
+  at: number,
+  changes: PositionChange[],
+) {
   if (at - last < ABSENCE_MS) return [];
   return SYMBOLS.flatMap((symbol) => {
     const isOfAbsence = (one: Change) => one.symbol === symbol && one.time > last && one.time <= at;
@@ -59,13 +65,14 @@ function findUntold(evidence: Evidence, last: number, at: number, changes: Posit
     if (missed.length === 0 || isUnclear) return [];
     const before = countAt(evidence, symbol, missed[0]!.time - 1);
     const after = countAt(evidence, symbol, missed.at(-1)!.time);
-    const isNamed = changes.some(
-      (change) =>
-        change.symbol === symbol &&
-        isSameCount(change.before, before) &&
-        isSameCount(change.after, after),
-    );
-    return isNamed || before === after
+    const endsAt = (count: number) => (change: PositionChange) =>
+      change.symbol === symbol && isSameCount(change.after, count);
+    // A notice that nobody has read yet goes on with what follows.
+    const starts = [before, ...earlier.filter(endsAt(before)).map((change) => change.before)];
+    const isNamed = changes
+      .filter(endsAt(after))
+      .some((change) => starts.some((start) => isSameCount(change.before, start)));
+    return isNamed || starts.includes(after)
       ? []
       : [`Nobody is told that ${symbol} went from ${before} to ${after} during an absence.`];
   });
@@ -134,7 +141,7 @@ export const checkAbsences: Check = (all) => {
   return seen.slice(1).flatMap(({ at, missedChanges }, index) => {
     const changes = missedChanges.filter(isWhole);
     return [
-      ...findUntold(evidence, seen[index]!.at, at, changes),
+      ...findUntold(evidence, seen[index]!, at, changes),
       ...findUntoldExits(evidence, at, changes),
       ...findFalse(evidence, changes),
     ];

@@ -27,7 +27,8 @@ function listForgotten(evidence: Evidence): string[] {
   return [...owners.values()].flatMap((runs) =>
     runs.flatMap((run, index) => {
       const last = runs[index - 1];
-      if (!last || last.stateAfter === run.state || mayForget(evidence, runs, last, run)) return [];
+      if (!last || last.stateAfter === run.state) return [];
+      if (mayForget(evidence, runs.slice(0, index), run)) return [];
       const { strategyId, symbol, at, state } = run;
       const time = formatEtTimestamp(at);
       return [
@@ -42,27 +43,22 @@ function listForgotten(evidence: Evidence): string[] {
  * noted no entry. If an entry can't be sent because nobody can read the account, the strategy decides again
  * with what it knew before.
  */
-function mayForget(
-  evidence: Evidence,
-  runs: readonly StrategyRun[],
-  last: StrategyRun,
-  run: StrategyRun,
-): boolean {
+function mayForget(evidence: Evidence, runs: readonly StrategyRun[], run: StrategyRun): boolean {
   const [first] = runs;
+  const lastNoting = runs.findLast(({ state, stateAfter }) => state !== stateAfter);
   const hasNotedEntry = evidence.sent.some(
     ({ run: asking, isEntry }) =>
       isEntry &&
       asking &&
       runs.includes(asking) &&
       asking.state !== asking.stateAfter &&
-      asking.at < run.at &&
       etDateOf(asking.at) === etDateOf(run.at),
   );
   return (
-    last.code !== run.code ||
-    (last.state === run.state &&
-      last.ask?.action === 'enter' &&
-      !evidence.sent.some((order) => order.run === last)) ||
+    runs.at(-1)!.code !== run.code ||
+    (lastNoting?.state === run.state &&
+      lastNoting.ask?.action === 'enter' &&
+      !evidence.sent.some((order) => order.run === lastNoting)) ||
     (etDateOf(first!.at) !== etDateOf(run.at) &&
       !hasNotedEntry &&
       (evidence.market.splits.length > 0 || countOwn(evidence, run) === 0))
