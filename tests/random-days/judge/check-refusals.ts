@@ -62,6 +62,18 @@ const standsBeside: IsTrue = ({ entry: { symbol, payload }, at }, { orders, comp
   );
 };
 
+/** Whether the strategy had asked since for its stop-loss at another price. Of those that wait, the newest is sent. */
+const wasMovedSince: IsTrue = ({ entry, at }, { computer: { runs } }) =>
+  isStopLoss(entry) &&
+  runs.some(
+    (run) =>
+      run.strategyId === entry.strategyId &&
+      run.symbol === entry.symbol &&
+      run.ask?.action === 'protect' &&
+      run.at > Date.parse(entry.createdAt!) &&
+      run.at <= at,
+  );
+
 /** An exit that waits for an approval outlasts a pause or an edit of its strategy. */
 const endsApproval: IsTrue = ({ entry: { strategyId, status, payload }, at }, { computer }) =>
   status !== 'expired' ||
@@ -93,7 +105,7 @@ const delays = [
   /^$|^(ALPACA|IB|SERVER|broker|market)[-_]/,
   /^(MAY_HAVE_REACHED_BROKER|OUTCOME_UNKNOWN|ORDER_REJECTED|EXITS_NOT_CANCELLED)$/,
   /^(ACCOUNT_UNKNOWN|OTHER_ACCOUNT|ORDERS_GO_ELSEWHERE)$/,
-  /^(EARLIER_ORDER_TOO_SLOW|HELD_UP_TOO_LONG|TOO_LATE_FOR_ENTRY)$/,
+  /^(EARLIER_ORDER_TOO_SLOW|HELD_UP_TOO_LONG)$/,
   /^risk-(daily-loss-unknown|.*-history-loading)$/,
 ];
 
@@ -113,7 +125,7 @@ const reasons: Record<string, IsTrue> = {
     ),
   ORDER_SENT_BEFORE: ({ entry, log }) =>
     log.some((other) => other.id === entry.id && other.status === 'submitting'),
-  ALREADY_EXITING: standsBeside,
+  ALREADY_EXITING: (...given) => standsBeside(...given) || wasMovedSince(...given),
   EXIT_WAITING: ({ entry, at }, { computer }) =>
     computer.runs.some(
       (run) =>
@@ -199,6 +211,10 @@ const reasons: Record<string, IsTrue> = {
           order.stopPrice !== null &&
           order.quantity - order.filled > payload.quantity,
       ),
+  // The log names a reached limit only once, so a page that starts may not know that it had held this one back.
+  TOO_LATE_FOR_ENTRY: (...given) =>
+    wasHeldUp(...given) ||
+    ['risk-max-trades-hit', 'risk-max-daily-loss-hit'].some((code) => reasons[code]!(...given)),
   STRATEGY_NOT_ACTIVE: endsApproval,
   STRATEGY_CHANGED: endsApproval,
 };
