@@ -114,8 +114,12 @@ function findFalse(evidence: Evidence, changes: PositionChange[]) {
       (isExit(evidence, fill) ||
         isFromSite(fill.orderRef) ||
         !wasSeen(evidence, fill.time) ||
-        // Whoever was there when it filled may have left at that moment.
-        (wasWaiting(evidence, fill, fill.time) && !couldRead(evidence, fill.time, foundTime)));
+        // Whoever was there when it filled may have left at that moment, or have been without a connection.
+        (wasWaiting(evidence, fill, fill.time) &&
+          (!couldRead(evidence, fill.time, foundTime) ||
+            evidence.computer.offline.some(
+              ({ from, to }) => fill.time >= from && fill.time <= to,
+            ))));
     const isTrue =
       // An account that was reset has forgotten them.
       evidence.fills.every(({ time }) => time > foundTime) ||

@@ -53,14 +53,14 @@ const hasJustAsked: IsTrue = ({ entry, at, log }, { computer: { runs, person } }
       at - one.at < MAX_PAUSE_MS,
   );
 
-/** Whether an order on the same side was there shortly before, and so may have closed these shares. */
-const standsBeside: IsTrue = ({ entry: { symbol, payload }, at }, { orders, computer }) => {
+/** Returns the orders on the same side that were there shortly before, and so may have closed these shares. */
+function listBeside({ entry: { symbol, payload }, at }: Refusal, { orders, computer }: Evidence) {
   const look = computer.looks.findLast((one) => one.at <= at);
   const placed = orders.filter(({ placedAt }) => placedAt <= at && placedAt > (look?.at ?? 0));
-  return [...(look?.orders ?? []), ...placed].some(
+  return [...(look?.orders ?? []), ...placed].filter(
     (order) => order.symbol === symbol && order.side === payload!.side,
   );
-};
+}
 
 /** Whether the strategy had asked since for its stop-loss at another price. Of those that wait, the newest is sent. */
 const wasMovedSince: IsTrue = ({ entry, at }, { computer: { runs } }) =>
@@ -125,7 +125,7 @@ const reasons: Record<string, IsTrue> = {
     ),
   ORDER_SENT_BEFORE: ({ entry, log }) =>
     log.some((other) => other.id === entry.id && other.status === 'submitting'),
-  ALREADY_EXITING: (...given) => standsBeside(...given) || wasMovedSince(...given),
+  ALREADY_EXITING: (...given) => listBeside(...given).length > 0 || wasMovedSince(...given),
   EXIT_WAITING: ({ entry, at }, { computer }) =>
     computer.runs.some(
       (run) =>
@@ -200,17 +200,15 @@ const reasons: Record<string, IsTrue> = {
   },
   'risk-max-daily-loss-hit': ({ at }, evidence) =>
     Math.max(...listLosses(evidence, at)) >= evidence.plan.limits.loss - LOSS_TOLERANCE,
-  // A stop-loss that the shares have already is moved, except one that protects others, too.
-  EXITS_IN_THE_WAY: ({ entry: { symbol, payload }, at }, { computer }) =>
-    payload?.orderType !== 'stop' ||
-    computer.looks
-      .findLast((look) => look.at <= at)!
-      .orders.some(
-        (order) =>
-          order.symbol === symbol &&
-          order.stopPrice !== null &&
-          order.quantity - order.filled > payload.quantity,
-      ),
+  // A stop-loss that the shares have already is moved, except one that protects others, too. Alpaca reserves them
+  // for any other order.
+  EXITS_IN_THE_WAY: (refusal, evidence) =>
+    refusal.entry.payload?.orderType !== 'stop' ||
+    listBeside(refusal, evidence).some(({ stopPrice, quantity, filled }) =>
+      stopPrice === null
+        ? evidence.plan.account === 'alpaca'
+        : quantity - filled > refusal.entry.payload!.quantity,
+    ),
   // The log names a reached limit only once, so a page that starts may not know that it had held this one back.
   TOO_LATE_FOR_ENTRY: (...given) =>
     wasHeldUp(...given) ||
