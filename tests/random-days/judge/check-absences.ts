@@ -1,6 +1,5 @@
 import type { PositionChange } from '../../../app/shared/broker-records';
 import { etDateOf } from '../../../app/shared/market-time';
-import type { Look } from '../day/computer';
 import { SYMBOLS } from '../day/symbols';
 import type { Check, Evidence } from '.';
 import { findHolding, type EnteredPosition, type Fill } from './ledger';
@@ -20,11 +19,13 @@ const countAt = (evidence: Evidence, symbol: string, time: number) =>
   findHolding(symbol, time, evidence)?.quantity ?? 0;
 
 /** Whether a stop-loss or take-profit has filled, which nobody sends at that moment. */
-function isExit({ orders }: Evidence, { orderId }: Fill): boolean {
+function isExit({ orders, computer }: Evidence, { orderId, time }: Fill): boolean {
   const order = orders.find(({ id }) => id === orderId);
-  const isStop =
-    order && order.stopPrice !== null && orders.every((one) => one.entryId !== orderId);
-  return isStop || (order?.entryId ?? null) !== null;
+  // Without its exits, an entry is a stop order like any other.
+  const isCancelled = (id: string) =>
+    computer.person.cancels.some((cancel) => cancel.orderId === id && cancel.at < time);
+  const isEntry = orders.some((one) => one.entryId === orderId && !isCancelled(one.id));
+  return (order && order.stopPrice !== null && !isEntry) || (order?.entryId ?? null) !== null;
 }
 
 /** Whoever trades is there, or comes so soon. */
@@ -38,15 +39,14 @@ const wasWaiting = ({ orders }: Evidence, { orderId }: Fill, time: number) =>
  * What was traded while nobody could see it is named once the app has read the account again. What a strategy
  * trades right then changes nothing about that.
  */
-function findUntold(
-  evidence: Evidence,
-  { at: last, missedChanges: earlier }: Look,
-  at: number,
-  changes: PositionChange[],
-) {
+function findUntold(evidence: Evidence, last: number, at: number, changes: PositionChange[]) {
   if (at - last < ABSENCE_MS) return [];
+  const earlier = evidence.computer.looks
+    .filter((look) => look.at >= last && look.at < at)
+    .flatMap(({ missedChanges }) => missedChanges);
   return SYMBOLS.flatMap((symbol) => {
-    const isOfAbsence = (one: Change) => one.symbol === symbol && one.time > last && one.time <= at;
+    const isOfAbsence = (one: Change) =>
+      one.symbol === symbol && one.time >= last && one.time <= at;
     // What fills as one begins or ends may have been sent by whoever was there, unless it had waited.
     const isNear = (fill: Fill) =>
       // The simulation fills what has waited as the window opens.
@@ -67,8 +67,13 @@ function findUntold(
     const after = countAt(evidence, symbol, missed.at(-1)!.time);
     const endsAt = (count: number) => (change: PositionChange) =>
       change.symbol === symbol && isSameCount(change.after, count);
+    // What a strategy has traded right before may belong to it.
+    const befores = fills
+      .filter(({ time }) => time <= missed[0]!.time)
+      .map(({ time }) => countAt(evidence, symbol, time - 1));
     // A notice that nobody has read yet goes on with what follows.
-    const starts = [before, ...earlier.filter(endsAt(before)).map((change) => change.before)];
+    const unread = earlier.filter((change) => befores.some((count) => endsAt(count)(change)));
+    const starts = [...befores, ...unread.map((change) => change.before)];
     const isNamed = changes
       .filter(endsAt(after))
       .some((change) => starts.some((start) => isSameCount(change.before, start)));
@@ -145,7 +150,7 @@ export const checkAbsences: Check = (all) => {
   return seen.slice(1).flatMap(({ at, missedChanges }, index) => {
     const changes = missedChanges.filter(isWhole);
     return [
-      ...findUntold(evidence, seen[index]!, at, changes),
+      ...findUntold(evidence, seen[index]!.at, at, changes),
       ...findUntoldExits(evidence, at, changes),
       ...findFalse(evidence, changes),
     ];
