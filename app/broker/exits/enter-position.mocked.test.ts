@@ -1,14 +1,19 @@
 import { expect, test, vi } from 'vitest';
 import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
+import { isMarketOrder } from '../../shared/exit-cover';
 import { buildManualOrderRequest } from '../manual-order';
 import { broker, now, openRouter, setUpBroker } from './fixtures/exit-broker';
-import { makeOrder, stop } from './fixtures/orders';
+import { makeOrder, market, stop } from './fixtures/orders';
 
 setUpBroker();
 
-// The broker is asked again and again without a pause.
-vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));
+// The broker is asked again and again without a pause, and fills a purchase meanwhile.
+vi.mock('node:timers/promises', () => ({
+  setTimeout: async () => {
+    broker.openOrders = broker.openOrders.filter((order) => !isMarketOrder(order));
+  },
+}));
 
 const alone = { ...stop, parentId: null };
 const sale = makeOrder('sale', { parentId: null });
@@ -22,8 +27,8 @@ test.each([
 ])('a stop order %s', async (_, position, openOrders, terms, isSent) => {
   Object.assign(broker, { position, openOrders });
   broker.onSubmit = ({ side }) => {
-    const isRefused = side === 'buy' && broker.openOrders.length > 0;
-    if (isRefused) throw new AppError(codedText('ALPACA_WASH_TRADE'));
+    if (broker.openOrders.length > 0) throw new AppError(codedText('ALPACA_WASH_TRADE'));
+    if (side === 'buy') broker.openOrders = [{ ...market, action: 'BUY' }];
   };
   const order = { symbol: 'ETH-USD', side: 'buy', orderType: 'market', quantity: 3, ...terms };
   const router = openRouter();
@@ -33,4 +38,5 @@ test.each([
   else await expect(sent).rejects.toThrow('SELL');
   const calls = ['buy 3', ...(isSent ? ['cancel stop', 'buy 3', 'sell 6 at 95'] : [])];
   expect(broker.calls).toEqual(calls);
+  expect(broker.openOrders).toMatchObject(isSent ? [{ orderId: 'restored' }] : openOrders);
 });

@@ -76,6 +76,23 @@ test('a stop-loss is reduced also if the app is never open for long', async () =
   expect(broker.calls).toEqual(['stop for 4']);
 });
 
+test('a stop-loss stays if the broker loses the rest of the position while another order has its turn', async () => {
+  vi.useFakeTimers({ now: now() });
+  const protection = openProtection(Date.now);
+  const router = openRouter(protection);
+  broker.openOrders = [ownStop];
+  await router.readAccount();
+  const stopLooking = lookAfterExits({ router, protection });
+  broker.position = 5;
+  await vi.advanceTimersByTimeAsync(590_000);
+  void router.takeTurn('ETH-USD', {}, () => new Promise((end) => setTimeout(end, 30_000)));
+  await vi.advanceTimersByTimeAsync(25_000);
+  broker.position = 0;
+  await vi.advanceTimersByTimeAsync(60_000);
+  stopLooking();
+  expect(broker.calls).toEqual([]);
+});
+
 test('so it does after a sale that it has outlived', async () => {
   vi.useFakeTimers({ now: now() });
   const protection = openProtection();
