@@ -255,6 +255,20 @@ describe('an approval', () => {
     expect(page.getView().pendingManualRecords).toHaveLength(1);
   });
 
+  test('has nothing to do with another strategy’s on the same symbol', async () => {
+    const page = await openPage();
+    const other = { ...manual, strategy: { id: 's2' } };
+    await page.evaluate([manual, other]);
+    expect(page.getView().pendingManualRecords).toHaveLength(2);
+    page.rejectRecord(
+      page.getView().pendingManualRecords.find((one) => one.strategyId === 's1')!.id,
+    );
+    await vi.advanceTimersByTimeAsync(60_000);
+    await page.evaluate([{ ...other, isMatched: false }]);
+    await page.evaluate([manual]);
+    expect(page.getView().pendingManualRecords).toMatchObject([{ strategyId: 's2' }]);
+  });
+
   test('of a new position isn’t held back by the card of a closed one', async () => {
     const page = await openPage();
     const definition = {
