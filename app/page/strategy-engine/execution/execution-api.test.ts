@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { apiHttp, fetchPositions } from '../../foundation/api';
 import { makeMatch, paperAccount } from '../fixtures/make-match';
+import { OtherAccountError } from '../strategy-account';
 import { executionApi } from './execution-api';
 import { makeRecord } from './records';
 
@@ -29,6 +30,16 @@ test('an entry sees the position of this moment, not the one that the page has j
   await fetchPositions();
   position = 10.5;
   expect(await executionApi.readPosition('BRK-B', account)).toBe(10);
+});
+
+test('the position and the fills of another account are never taken for those of the order’s', async () => {
+  const active = { broker: 'simulation', brokerLabel: 'Demo', tradingMode: 'simulation' };
+  vi.spyOn(apiHttp, 'get').mockResolvedValue({ ...active, positions: [], executions: [] });
+  for (const read of [
+    () => executionApi.readPosition('AAPL', paperAccount),
+    () => executionApi.readFills(paperAccount),
+  ])
+    await expect(read()).rejects.toThrow(OtherAccountError);
 });
 
 test.each([

@@ -282,7 +282,12 @@ describe('an exit', () => {
     server.positions = { AAPL: 10 };
     await page.evaluate([{ ...leave, position: 10 }]);
     const fill = { symbol: 'AAPL', quantity, execTime: new Date(Date.now() + 1).toISOString() };
-    server.fills = actions.map((action) => ({ ...fill, action })) as BrokerExecution[];
+    const sale = { ...fill, action: 'SELL', quantity: 10 };
+    server.fills = [
+      { ...sale, execTime: timeAt(0) },
+      { ...sale, symbol: 'G' },
+      ...actions.map((action) => ({ ...fill, action })),
+    ] as BrokerExecution[];
     server.positions = { AAPL: left };
     await vi.advanceTimersByTimeAsync(60_000);
     expect(server.lastOrder).toBe(lastOrder);

@@ -23,6 +23,7 @@ describe('a stop-loss', () => {
     }
     await page.evaluate([stopAt(97)]);
     expect(server.orders).toHaveLength(7);
+    expect(page.getView().sentRecords).toEqual([]);
     await vi.advanceTimersByTimeAsync(5_000);
     await page.evaluate([
       { position: 10, definition: { ...completeDefinition, entry: closeAll }, asksOnce: true },
@@ -60,6 +61,14 @@ describe('a stop-loss', () => {
       'isn’t moved back once there is a current price',
       [{ ...stopAt(91), ...isOld }, stopAt(92)],
       [92],
+    ],
+    [
+      'stands beside another strategy’s',
+      [
+        { ...stopAt(91), ...isOld },
+        { ...stopAt(92), strategy: { id: 's2' } },
+      ],
+      [92, 91],
     ],
   ])('that follows the price %s', async (_, matches, expected) => {
     server.positions = { AAPL: 10 };
