@@ -271,6 +271,24 @@ describe('an exit', () => {
     expect(page.getView().failedRecords).toEqual([]);
   });
 
+  test('holds up entries until it is sent', async () => {
+    const orderPayload = { side: 'buy', quantity: 3 };
+    const action = { type: 'signal', summary: 'More.', payload: { orderPayload } } as const;
+    const more: Match = { position: 10, actions: [action] };
+    const page = await openPage();
+    server.positions = { AAPL: 10 };
+    server.exitFailure = { outcome: 'notSent' };
+    await page.evaluate([{ ...leave, position: 10 }]);
+    await vi.advanceTimersByTimeAsync(90_000);
+    await page.evaluate([more]);
+    expect(server.orders).toEqual([]);
+    server.exitFailure = null;
+    await vi.advanceTimersByTimeAsync(120_000);
+    expect(server.lastOrder).toBe('sell 10');
+    await page.evaluate([more]);
+    expect(server.lastOrder).toBe('buy 3');
+  });
+
   test.each([
     ['in part', 6, ['SELL'], 4, 'sell 4'],
     ['by its stop-loss', 10, ['SELL'], 0, 'buy 10'],

@@ -144,7 +144,7 @@ describe('the execution log', () => {
     server.isLogReadable = false;
     const page = await openPage();
     expect(page.getView().executionHistoryLoaded).toBe(false);
-    await page.evaluate([{}]);
+    await page.evaluate([{ asksOnce: true }]);
     expect(page.outcomes()).toEqual([
       [
         'error',
@@ -158,6 +158,18 @@ describe('the execution log', () => {
     expect(server.orders).toEqual([]);
     await page.evaluate([{}]);
     expect(server.orders).toHaveLength(1);
+  });
+
+  test('tells later that an earlier page has sent what was blocked', async () => {
+    const match = { time: timeAt(0) };
+    await (await openPage()).evaluate([match]);
+    server.isLogReadable = false;
+    const page = await openPage();
+    await page.evaluate([match]);
+    expect(page.getView()).toMatchObject({ records: [{ status: 'error' }], sentRecords: [] });
+    server.isLogReadable = true;
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(page.getView()).toMatchObject({ records: [], sentRecords: [{ symbol: 'AAPL' }] });
   });
 
   test('delays matches while it is loading, also if the strategy runs again', async () => {

@@ -142,7 +142,7 @@ export function createJournal({ api, now, onChange }: JournalOptions) {
     findEarlier(record: StrategyExecutionRecord): StrategyExecutionRecord | undefined {
       return [...executions.values()].findLast(
         (one) =>
-          (one.record.account !== null || record.account === null) &&
+          one.record.account !== null &&
           (one.record.status !== 'expired' || one.record.strategyRules === record.strategyRules) &&
           one.record.evaluationKey === record.evaluationKey &&
           !isExitElsewhere(one.record, record) &&
@@ -176,10 +176,7 @@ export function createJournal({ api, now, onChange }: JournalOptions) {
     },
 
     /** For an order that hasn't been sent or shown. */
-    forget(id: string): void {
-      executions.delete(id);
-      onChange();
-    },
+    forget: (id: string) => void executions.delete(id),
 
     /** Shows a change, and logs it. */
     note(record: StrategyExecutionRecord, { hasCard = false } = {}): void {
@@ -207,13 +204,8 @@ export function createJournal({ api, now, onChange }: JournalOptions) {
         const known = executions.get(id);
         const read = readExecution(ofOne, now());
         if (known?.isUnderway) continue;
-        const status = known?.record.status;
         // An earlier page may have sent what this one has refused, and have seen another position.
-        const isOfOther =
-          !known?.isSent &&
-          (read.isSent ||
-            status === 'submitting' ||
-            (status === 'pending_manual' && isAnswered(read)));
+        const isOfOther = !known?.isSent && isAnswered(read);
         if (known?.isOwn && !isOfOther) {
           Object.assign(known, { closed: read.closed, isSent: read.isSent });
         } else if (known?.lineCount !== ofOne.length || known.record.status === 'submitting') {

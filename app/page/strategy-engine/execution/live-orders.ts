@@ -4,7 +4,7 @@ import { isStopLoss, waitsForOpen } from '../../../shared/strategy-order-rules';
 import { explain } from '../../../shared/strategy-outcomes';
 import { createExitRetries, isReplaced, isStillDue, wasClosedSince } from './exit-retries';
 import { findOverlap } from './overlap-guard';
-import { hasNoOrder, isClosedOtherwise, isRefusedFor, refuse } from './records';
+import { isClosedOtherwise, isRefusedFor, refuse } from './records';
 import { findRefusal, isReported } from './refusals';
 import type { DeskParts } from './types';
 
@@ -46,9 +46,9 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
   async function send(record: Execution, recheck?: () => Promise<number>): Promise<void> {
     if (holdStop(record)) return;
     const outcome = await sendOrder(record, recheck);
-    const { status, payload, account, error } = outcome;
+    const { payload, account, error } = outcome;
     // Nobody has read the order before it was sent.
-    const isHeld = status === 'live_submitted' && waitsForOpen(payload, account?.broker, now());
+    const isHeld = waitsForOpen(payload, account?.broker, now());
     settle(
       record,
       isHeld && !error ? { ...outcome, ...explain([codedText('WAITS_FOR_OPEN')]) } : outcome,
@@ -66,7 +66,6 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
       const reasons = [codedText('ORDER_NOT_SENT'), codedText('HELD_UP_TOO_LONG')];
       return settle(record, refuse(record, ...reasons));
     }
-    if (holdStop(record)) return;
     // One that has passed the checks, and that only the broker holds up, doesn't wait for a price.
     const isPostponed = record.reasons?.some(({ code }) => code === 'SAFETY_BLOCKED');
     const run = isPostponed ? findRun(record) : undefined;
@@ -96,7 +95,7 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
       // Whoever stopped the strategy expects no entries.
       record.payload.intent === 'exit' || !isRefusedFor(outcome, 'STRATEGY_NOT_ACTIVE');
     // A strategy that matches at every price fails for the same reason again and again.
-    const isNew = !hasNoOrder(outcome) || !isReported(journal.list(), outcome);
+    const isNew = !isReported(journal.list(), outcome);
     if (isNew || outcome.isWithdrawn || (wasRetried && !isRetried))
       journal.note({ ...outcome, isRetried }, { hasCard });
   }

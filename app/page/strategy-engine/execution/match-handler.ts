@@ -108,20 +108,17 @@ export function createMatchHandler({
     const executionKey = executionKeyOf(run);
     const place = strategySymbolKey({ strategyId: strategy.id, symbol: context.symbol });
     if (lastProcessed.get(place) === executionKey) return;
-    if (!report.result.matched) {
-      lastProcessed.set(place, executionKey);
-      return approvals.endRejections(run, null);
-    }
+    lastProcessed.set(place, executionKey);
+    if (!report.result.matched) return approvals.endRejections(run, null);
     const described = buildStrategyOrder(run, executionKey);
     const order = described && described.intent.quantity > 0 ? described : null;
     const isLive = strategy.definition.executionMode === 'live' && !order?.needsApproval;
-    lastProcessed.set(place, executionKey);
     approvals.endRejections(run, order && order.intent);
     cancelEntries(run);
     const refused = findRefusedOrder(run, described?.intent);
     if (refused && (refused.intent.intent === 'exit' || !run.isExitOnly)) {
-      const aside = order ? refused.intent.symbol : undefined;
-      reportRefusal(makeRecord(run, refused.intent, aside), refused.reason);
+      const { intent, reason } = refused;
+      reportRefusal(makeRecord(run, intent, intent.symbol), reason);
     }
     if (!order) return;
     const record = makeRecord(run, order.intent);
