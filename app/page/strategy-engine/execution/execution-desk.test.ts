@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
+import { codedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { ApiRequestError } from '../../foundation/api/http-client';
@@ -152,8 +153,19 @@ describe('a live strategy', () => {
       ['live_submitted', null],
     ]);
     await vi.advanceTimersByTimeAsync(30_000);
-    await page.evaluate([{}, { symbol: 'MSFT' }]);
-    expect(server.orders).toHaveLength(3);
+    await page.evaluate([{}, { symbol: 'MSFT' }, { strategy: { id: 's2' } }]);
+    expect(server.orders).toHaveLength(4);
+  });
+
+  test('that the broker has refused isn’t repeated at the next price for another quantity', async () => {
+    const page = await openPage();
+    server.reply = () => Promise.reject(new AppError('Not enough cash.', { outcome: 'refused' }));
+    for (const quantity of [10, 11]) {
+      const entry = { ...completeDefinition.entry, quantity };
+      await page.evaluate([{ definition: { ...completeDefinition, entry } }]);
+      await vi.advanceTimersByTimeAsync(300);
+    }
+    expect(server.orders).toHaveLength(1);
   });
 
   test('enters once at a set time, also after the user has moved that', async () => {
@@ -283,6 +295,21 @@ describe('a strategy that is paused or deleted on the server', () => {
     expect(page.getView().failedRecords).toHaveLength(cards);
     expect(server.orders).toEqual([]);
   });
+});
+
+test.each([
+  ['that it waits for the open', [], 'WAITS_FOR_OPEN'],
+  [
+    'first of all what went wrong with it',
+    [codedText('TAKE_PROFIT_CANCELLED')],
+    'TAKE_PROFIT_CANCELLED',
+  ],
+])('the card of an order that was sent in the evening says %s', async (_, warnings, code) => {
+  vi.setSystemTime('2026-03-02T22:00:00.000Z');
+  server.reply = async () => ({ brokerResponse: { orders: [], warnings } });
+  const page = await openPage();
+  await page.evaluate([{}]);
+  expect(page.getView().sentRecords).toMatchObject([{ reasons: [{ code }] }]);
 });
 
 test('the server’s reply that an order was sent before is no failure', async () => {

@@ -10,9 +10,8 @@ import {
   letsPass,
   ORDER_COOLDOWN_MS,
 } from '../../../shared/strategy-order-rules';
-import { isSameSymbol } from '../../../shared/symbols';
 import type { Execution } from './journal';
-import { orderIntentKey } from './records';
+import { orderIntentKey, strategySymbolKey } from './records';
 
 const isExit = ({ payload }: StrategyExecutionRecord) => payload.intent === 'exit';
 
@@ -28,8 +27,7 @@ function listObstacles(
         wasTried &&
         record.id !== order.id &&
         !letsPass(record, order) &&
-        record.strategyId === order.strategyId &&
-        isSameSymbol(record.symbol, order.symbol),
+        strategySymbolKey(record) === strategySymbolKey(order),
     )
     .map(({ record, isUnderway, isSent, changedAt }) => {
       const isSame = orderIntentKey(record) === orderIntentKey(order);
