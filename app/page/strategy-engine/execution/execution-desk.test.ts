@@ -157,15 +157,21 @@ describe('a live strategy', () => {
     expect(server.orders).toHaveLength(4);
   });
 
-  test('that the broker has refused isn’t repeated at the next price for another quantity', async () => {
+  test('that the broker has refused isn’t tried for another quantity at the next price, but once it was edited', async () => {
     const page = await openPage();
     server.reply = () => Promise.reject(new AppError('Not enough cash.', { outcome: 'refused' }));
-    for (const quantity of [10, 11]) {
-      const entry = { ...completeDefinition.entry, quantity };
-      await page.evaluate([{ definition: { ...completeDefinition, entry } }]);
+    const buy = async (quantity: number, more: Match = {}) => {
+      const payload = { orderPayload: { side: 'buy', quantity } };
+      const actions: Match['actions'] = [{ type: 'signal', summary: 'Low.', payload }];
+      await page.evaluate([{ actions, ...more }]);
       await vi.advanceTimersByTimeAsync(300);
-    }
-    expect(server.orders).toHaveLength(1);
+      return server.orders.length;
+    };
+    expect(await buy(10)).toBe(1);
+    expect(await buy(11)).toBe(1);
+    expect(await buy(5, { strategy: { code: 'exports.evaluate = () => {}' } })).toBe(2);
+    await buy(3, { ...manual, strategy: { code: 'exports.evaluate = (context) => {}' } });
+    expect(page.getView().pendingManualRecords).toMatchObject([{ payload: { quantity: 3 } }]);
   });
 
   test('enters once at a set time, also after the user has moved that', async () => {

@@ -31,8 +31,9 @@ function listObstacles(
     )
     .map(({ record, isUnderway, isSent, changedAt }) => {
       const isSame = orderIntentKey(record) === orderIntentKey(order);
-      // An order that doesn't exist changes no position, but would be refused again.
-      const isHarmless = !isUnderway && !isSent && (isExit(record) || isExit(order));
+      // An order that doesn't exist changes no position, but would be refused again until somebody edits it.
+      const isEdited = record.strategyRules !== order.strategyRules;
+      const isHarmless = !isUnderway && !isSent && (isExit(record) || isExit(order) || isEdited);
       const endedAt = isUnderway ? now : changedAt;
       const isOver = !isCoolingDown(endedAt, now) || (isHarmless && !isSame);
       const seconds = isOver ? 0 : Math.ceil((endedAt + ORDER_COOLDOWN_MS - now) / 1000);
