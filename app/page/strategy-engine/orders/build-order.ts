@@ -34,11 +34,11 @@ function addLevels(
     completed.referencePrice = order.referencePrice || order.capturedPrice || price;
   }
   const [targetPrice, triggerPrice] = [toPositive(target), toPositive(stop)];
-  if (targetPrice && !order.enableTakeProfit && !order.takeProfit?.enabled) {
+  if (targetPrice && !order.enableTakeProfit) {
     completed.enableTakeProfit = true;
     completed.takeProfit = { enabled: true, percent: null, targetPrice };
   }
-  if (triggerPrice && !order.enableStopLoss && !order.stopLoss?.enabled) {
+  if (triggerPrice && !order.enableStopLoss) {
     completed.enableStopLoss = true;
     completed.stopLoss = { enabled: true, percent: null, triggerPrice };
   }

@@ -268,7 +268,14 @@ test('a stop order that opens shares may fill half a percent beyond its trigger,
   const [breakout, limited] = [{}, { limitPrice: 101.2 }].map((own) =>
     orderOf({ actions: [act({ quantity: 5, orderType: 'stop', stopPrice: 101, ...own })] }),
   );
-  expect(breakout).toMatchObject({ limitPrice: null, limitPercent: 0.5 });
+  const rule = {
+    ...entry,
+    orderType: 'stop',
+    priceReference: 'fixed_price',
+    fixedPrice: 101,
+  } as const;
+  for (const order of [breakout, orderOf({ definition: { entry: rule } })])
+    expect(order).toMatchObject({ stopPrice: 101, limitPrice: null, limitPercent: 0.5 });
   expect(limited).toMatchObject({ limitPrice: 101.2 });
   expect(limited).not.toHaveProperty('limitPercent');
 });
