@@ -311,6 +311,21 @@ describe('an approval', () => {
       server.positions = { AAPL: 100 };
     });
 
+    test('isn’t requested again while the account still shows the shares that it has sold', async () => {
+      const page = await openPage();
+      const sellAll = { ...exit, position: 50, asksOnce: false };
+      await page.evaluate([sellAll]);
+      await page.approveRecord(pendingIds(page)[0]!);
+      for (const [waitMs, cards] of [
+        [3_000, 0],
+        [60_000, 1],
+      ] as const) {
+        await vi.advanceTimersByTimeAsync(waitMs);
+        await page.evaluate([sellAll]);
+        expect(pendingIds(page)).toHaveLength(cards);
+      }
+    });
+
     test('outlasts a pause and an edit of its strategy, but not its deletion', async () => {
       const page = await openPage();
       await page.evaluate([exit], [], [strategy]);

@@ -81,13 +81,14 @@ export function createMatchHandler({
     return reason && { reason: codedText('OVERLAP_GUARD', { reason: [reason] }), needsCard: false };
   }
 
+  /** Whether an earlier exit closes these shares. The position may not show yet that it has. */
+  const isClosing = (record: Execution): boolean =>
+    liveOrders.listWaitingExits(record).some((exit) => coversExit(exit, record)) ||
+    isExitUnderway(journal.list(), record, now());
+
   /** Sends the order unless something forbids it. */
   function handleLive(run: ClientStrategyEvaluation, record: Execution): void {
     const isExit = record.payload.intent === 'exit';
-    const isClosing =
-      liveOrders.listWaitingExits(record).some((exit) => coversExit(exit, record)) ||
-      isExitUnderway(journal.list(), record, now());
-    if (isClosing) return;
     const earlier = journal.findEarlier(record);
     if (earlier) {
       // A match leads to one order, and this one's was another.
@@ -131,6 +132,8 @@ export function createMatchHandler({
       // A page that starts restores the last match, which may repeat what the user has been asked.
       const isKnown = journal.findEarlier(record) ?? approvals.findKnown(record);
       if (!isKnown) reportRefusal(record, reason);
+    } else if (isClosing(record)) {
+      return;
     } else if (isLive) {
       handleLive(run, record);
     } else if (!journal.findEarlier(record)) {
