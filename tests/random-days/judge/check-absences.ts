@@ -72,7 +72,7 @@ function findUntold(evidence: Evidence, last: number, at: number, changes: Posit
       .filter(({ time }) => time <= missed[0]!.time)
       .map(({ time }) => countAt(evidence, symbol, time - 1));
     // A notice that nobody has read yet goes on with what follows.
-    const unread = earlier.filter((change) => befores.some((count) => endsAt(count)(change)));
+    const unread = earlier.filter((change) => change.symbol === symbol);
     const starts = [...befores, ...unread.map((change) => change.before)];
     const isNamed = changes
       .filter(endsAt(after))
