@@ -175,11 +175,14 @@ test('an entry of yesterday that the broker refuses to cancel doesn’t hold up 
   expect(read).toHaveBeenCalledOnce();
 });
 
-test('a strategy’s stop order of earlier days stays, also if another computer has sent it', async () => {
+test.each([
+  ['stop order of earlier days stays, also if another computer has sent it', stop, []],
+  ['limit entry ends with its day also if it could close shares', target, ['cancel target']],
+])('a strategy’s %s', async (_, order, calls) => {
   const terms = { parentId: null, role: 'parent', orderRef: ofDay(14) } as const;
-  broker.openOrders = [{ ...stop, ...terms, orderTime: '2026-12-14T15:00:00Z' }];
+  broker.openOrders = [{ ...order, ...terms, orderTime: '2026-12-14T15:00:00Z' }];
   await openRouter().readAccount();
-  expect(broker.calls).toEqual([]);
+  expect(broker.calls).toEqual(calls);
 });
 
 test.each([
