@@ -10,6 +10,7 @@ import {
   type OrderSide,
   type OrderType,
 } from '../shared/manual-orders';
+import { roundToTick } from '../shared/price-decimals';
 import { normalizeSymbol } from '../shared/symbols';
 import { firstPresent, readText, toAmountOrNull, toBooleanFlag } from '../shared/value-readers';
 import { hasOversizedFigure } from './figure-limit';
@@ -17,7 +18,6 @@ import {
   computeDirectionalStopLoss,
   computeDirectionalTakeProfit,
   moveBeyond,
-  roundToTick,
 } from './order-prices';
 
 /** An order request that breaks a rule. The route returns 400 for it. */

@@ -1,18 +1,8 @@
-/** Tick rounding, and the take-profit and stop-loss prices of a bracket order. */
+/** The take-profit and stop-loss prices of a bracket order. */
 import { codedText } from '../shared/coded-texts';
 import { InvalidInputError } from '../shared/errors';
 import type { ManualOrderPayload, OrderSide } from '../shared/manual-orders';
-import { priceDecimals, roomBeyondTrigger, STOP_ROOM_PERCENT } from '../shared/price-decimals';
-
-/** Absorbs floating-point error, so that exactly half a tick rounds up. */
-const TRACE = 1e-7;
-
-/** Rounds to the nearest tick, and to at least one tick. Returns null for an invalid price. */
-export function roundToTick(price: number | null): number | null {
-  if (price === null || !(price > 0)) return null;
-  const ticksPerDollar = 10 ** priceDecimals(price);
-  return Math.max(1, Math.round(price * ticksPerDollar + TRACE)) / ticksPerDollar;
-}
+import { roomBeyondTrigger, roundToTick, STOP_ROOM_PERCENT } from '../shared/price-decimals';
 
 /** Moves the entry price by a percentage: up for 1, down for -1. Null if either is missing. */
 function moveByPercent(

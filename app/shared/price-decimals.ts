@@ -6,6 +6,16 @@ export const priceDecimals = (price: number): 2 | 4 => (price !== 0 && Math.abs(
 /** Returns the tick size at a price. */
 export const tickOf = (price: number): number => 10 ** -priceDecimals(price);
 
+/** Absorbs floating-point error, so that exactly half a tick rounds up. */
+const TRACE = 1e-7;
+
+/** Rounds to the nearest tick, and to at least one tick. Returns null for an invalid price. */
+export function roundToTick(price: number | null): number | null {
+  if (price === null || !(price > 0)) return null;
+  const ticksPerDollar = 10 ** priceDecimals(price);
+  return Math.max(1, Math.round(price * ticksPerDollar + TRACE)) / ticksPerDollar;
+}
+
 /**
  * How far beyond its trigger the limit of our own stop-losses lies, in percent. With less room, some stay
  * unfilled in a falling market. Room costs nothing: a sale still gets the best bid.

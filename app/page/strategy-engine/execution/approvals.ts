@@ -1,7 +1,7 @@
 import { isSameAccount } from '../../../shared/account-names';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
-import { countShares } from '../../../shared/exit-cover';
-import { tickOf } from '../../../shared/price-decimals';
+import { countShares, coverOf } from '../../../shared/exit-cover';
+import { roundToTick } from '../../../shared/price-decimals';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type {
@@ -119,11 +119,12 @@ export function createApprovals({
    * may ask for "sell at cost" at each price.
    */
   function isStopInPlace(stop: Execution): boolean {
-    const { stopPrice, quantity } = stop.payload;
+    const { symbol, side, stopPrice, quantity } = stop.payload;
     if (!isStopLoss(stop) || !stopPrice) return false;
-    const working = (findRun(stop)?.context.openOrders ?? []).filter(
-      // The server has rounded its trigger.
-      ({ auxPrice }) => Math.abs((auxPrice ?? 0) - stopPrice) < tickOf(stopPrice),
+    const openOrders = findRun(stop)?.context.openOrders ?? [];
+    // The server has rounded its trigger.
+    const working = coverOf({ positions: [], openOrders }, symbol, side).exits.filter(
+      ({ auxPrice }) => auxPrice === roundToTick(stopPrice),
     );
     const wasJustSent = journal
       .list()

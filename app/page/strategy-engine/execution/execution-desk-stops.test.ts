@@ -165,12 +165,19 @@ describe('a stop-loss', () => {
 
   test('that works already isn’t asked for again', async () => {
     const page = await openPage();
-    const openOrders = [{ auxPrice: 91.33, remaining: 10 }];
-    for (const [symbol, stop, cards] of [
-      ['A', stopAt(91.3333), 0],
-      ['B', stopAt(91.3333, 12), 1],
-      ['C', stopAt(92), 2],
-    ] as const) {
+    const cases = [
+      ['A', stopAt(91.3333), {}, 0],
+      ['B', stopAt(91.3333, 12), {}, 1],
+      ['C', stopAt(91.01), { auxPrice: 91.02 }, 2],
+      // Nothing protects the shares while it waits for an entry.
+      ['D', stopAt(91.33), { parentId: 'entry' }, 3],
+    ] as const;
+    for (const [symbol, stop, terms, cards] of cases) {
+      const order = { symbol, filled: 0, remaining: 10, parentId: null };
+      const openOrders = [
+        { ...order, orderId: 'stop', action: 'SELL', auxPrice: 91.33, ...terms } as const,
+        { ...order, orderId: 'entry', action: 'BUY' } as const,
+      ];
       await page.evaluate([{ ...stop, ...manual, symbol, position: 12, openOrders }]);
       expect(page.getView().pendingManualRecords).toHaveLength(cards);
     }
