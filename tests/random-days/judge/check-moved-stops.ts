@@ -13,7 +13,9 @@ export const checkMovedStops: Check = (evidence) => {
   const asks = runs.filter(({ ask }) => ask?.action === 'protect');
   return asks.flatMap((run) => {
     const { strategyId: id, symbol, at } = run;
-    const soon = looks.find((look) => look.at >= at + MAX_WAY_MS) ?? looks.at(-1)!;
+    const soon = looks.find((look) => look.at >= at + MAX_WAY_MS);
+    // It may still be waiting when the day ends.
+    if (!soon) return [];
     const look = couldWork(evidence, at, soon.at) ? soon : looks.at(-1)!;
     // It has asked for another price since, or entered again.
     const isOver = evidence.computer.runs.some(
