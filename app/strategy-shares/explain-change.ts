@@ -34,9 +34,8 @@ export function explainChange(
   // At the latest: a deployment of this morning doesn't count the night's trades.
   const midnight = new Date(etToInstant(now.date)!).toISOString();
   const time = now.date === earlier.date ? now.time : midnight;
-  // One that still rests may have been made smaller.
-  const mayHaveFilled = (order: OrderFill) =>
-    now.filled.some(isSameOrder(order)) || !now.resting.some(isSameOrder(order));
+  // One that the broker lists as unfilled was only made smaller, or has ended without a trade.
+  const mayHaveFilled = (order: OrderFill) => !now.unfilled.some(isSameOrder(order));
   const ended = [...ledger.resting.filter(mayHaveFilled), ...justSent]
     .toSorted((first, next) => rankOf(first) - rankOf(next))
     .map((order) => {

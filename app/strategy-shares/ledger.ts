@@ -68,6 +68,8 @@ export interface Reading extends Pick<
   earlierFills: OrderFill[];
   /** The orders that have filled, or a part of them. Some brokers list those of earlier days. */
   filled: Pick<OrderFill, 'orderId' | 'cause' | 'reason'>[];
+  /** The open and ended orders of which nothing has filled. */
+  unfilled: Pick<OrderFill, 'orderId'>[];
   /** The orders of approved signals. Some were never sent. */
   approved: OrderFill[];
 }

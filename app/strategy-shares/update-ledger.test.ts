@@ -45,6 +45,7 @@ function follow(steps: Step[], user = 0) {
       fills: [],
       earlierFills: [],
       filled: [],
+      unfilled: [],
       resting: [],
       approved: [],
     };
@@ -189,6 +190,12 @@ test.each<[string, Step, Step, object, unknown[][]?]>([
     { a: 36, user: 0 },
   ],
   [
+    'no entry that has ended with nothing filled, but shares came from elsewhere and',
+    { resting: [entry] },
+    { shares: 150, unfilled: [entry] },
+    { user: 150 },
+  ],
+  [
     'an entry sent ten seconds before',
     {},
     { shares: 100, averageCost: 9.5, approved: [entry] },
@@ -242,7 +249,7 @@ test.each<[string, Step, Step, object, unknown[][]?]>([
   [
     'no part of a stop that was only made smaller',
     { shares: 400, fills: [entry], resting: [order('stop', -400, 8)] },
-    { shares: 340, resting: [order('stop', -340, 8)] },
+    { shares: 340, resting: [order('stop', -340, 8)], unfilled: [order('stop', -340, 8)] },
     { a: 100, user: 240 },
   ],
   [
