@@ -324,7 +324,7 @@ test('a repeated exit gets the code ORDER_SENT_BEFORE, unless it would close mor
   await log.append(line({ status: 'live_submitted', ...exitOf(20, 100) }));
   await expect(send(exitOf(20, 20, 20))).rejects.toMatchObject({ code: 'ORDER_TOO_SOON' });
 
-  // The same evaluation, in a window that already sees what the first exit has left.
+  // The same evaluation, after a reload. Shares were bought meanwhile.
   const evaluationKey = '1 min|15:01';
   const ofSignal = (quantity: number, held: number) => ({
     ...exitOf(quantity, held),
@@ -332,8 +332,12 @@ test('a repeated exit gets the code ORDER_SENT_BEFORE, unless it would close mor
     evaluationKey,
   });
   await send(ofSignal(50, 100));
-  await expect(send(ofSignal(50, 50))).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
-  await expect(send(ofSignal(60, 60))).rejects.toMatchObject({ code: 'SIGNAL_USED' });
+  await expect(send(ofSignal(60, 60))).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
+  const symbol = 'TSLA';
+  await send({ symbol, evaluationKey });
+  await expect(send({ ...ofSignal(50, 50), symbol })).rejects.toMatchObject({
+    code: 'SIGNAL_USED',
+  });
 });
 
 test('an order may be sent again after its withdrawal, but not after another window’s refusal', async () => {

@@ -9,12 +9,12 @@ import { parseJsonRecord } from '../shared/json';
 import { etDateOf } from '../shared/market-time';
 import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
 import {
+  closesSameSide,
   coversExit,
   isCoolingDown,
   isExitElsewhere,
   isStopLoss,
   letsPass,
-  repeatsExit,
 } from '../shared/strategy-order-rules';
 import { isSameSymbol } from '../shared/symbols';
 import { readText } from '../shared/value-readers';
@@ -95,7 +95,7 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
       evaluationKey === earlier.evaluationKey &&
       !isExitElsewhere(earlier, order) &&
       day === etDateOf(earlier.createdAt);
-    if (isOfEvaluation) refuseOrder('SIGNAL_USED', repeatsExit(earlier, order), order);
+    if (isOfEvaluation) refuseOrder('SIGNAL_USED', closesSameSide(earlier, order), order);
     if (isCoolingDown(sentAt, now) && !letsPass(earlier, order)) {
       const known = { ...earlier, payload: sent.get(earlier.id) ?? earlier.payload };
       refuseOrder('ORDER_TOO_SOON', coversExit(known, order), order);

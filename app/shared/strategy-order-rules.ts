@@ -74,7 +74,11 @@ const isElsewhere = (earlier: Exit, later: Exit): boolean =>
 export const isExitElsewhere = (earlier: Exit, later: Exit): boolean =>
   later.payload?.intent === 'exit' && isElsewhere(earlier, later);
 
-const isSameSide = (earlier: Exit, later: Exit) =>
+/**
+ * Whether both are exits on the same side, in the same account. Those of one evaluation are the same exit: a
+ * reloaded page asks for it again, and may see another position.
+ */
+export const closesSameSide = (earlier: Exit, later: Exit): boolean =>
   !isExitElsewhere(earlier, later) &&
   [earlier, later].every(({ payload }) => payload?.intent === 'exit') &&
   earlier.payload?.side === later.payload?.side;
@@ -96,19 +100,12 @@ export const letsPass = (earlier: Exit, later: Exit): boolean =>
  * never fill.
  */
 export function coversExit(earlier: Exit, later: Exit): boolean {
-  if (!isSameSide(earlier, later) || !later.position || isStopLoss(earlier)) return false;
+  if (!closesSameSide(earlier, later) || !later.position || isStopLoss(earlier)) return false;
   const { quantity, orderRef } = earlier.payload!;
   const { quantity: held, fills } = later.position;
   const leaving = quantity - Math.abs(fills?.[orderRef ?? ''] ?? 0);
   return leaving >= (later.asksOnce ? Math.abs(held) : later.payload!.quantity);
 }
-
-/**
- * Whether the exit of an evaluation is the one that it has led to already. A reloaded page may see the
- * position that this exit has left, and sell the same part of it again.
- */
-export const repeatsExit = (earlier: Exit, later: Exit): boolean =>
-  isSameSide(earlier, later) && later.payload!.quantity <= earlier.payload!.quantity;
 
 type FillTerms = Pick<
   ManualOrderRequest,

@@ -132,18 +132,24 @@ describe('an exit', () => {
     const page = await openPage();
     server.positions = { AAPL: 100 };
     server.exitFailure = { outcome: 'notSent' };
-    await page.evaluate([leave]);
+    const match = { ...leave, time: new Date().toISOString() };
+    await page.evaluate([match]);
     await vi.advanceTimersByTimeAsync(22_000);
     expect(page.getView().failedRecords).toMatchObject([
       { outcome: 'notSent', isRetried: true, error: 'Order not sent. Away.' },
     ]);
 
+    // Others have bought since.
+    const repeated = { ...match, position: 150 };
+    await (await openPage()).evaluate([repeated]);
     const next = await openPage();
     server.exitFailure = null;
     await vi.advanceTimersByTimeAsync(60_000);
     expect(server.lastOrder).toBe('sell 100');
     expect(next.getView().failedRecords).toEqual([]);
-    expect((await openPage()).getView().failedRecords).toEqual([]);
+    const last = await openPage();
+    await last.evaluate([repeated]);
+    expect(last.getView().failedRecords).toEqual([]);
     await vi.advanceTimersByTimeAsync(600_000);
     expect(server.orders).toHaveLength(1);
   });

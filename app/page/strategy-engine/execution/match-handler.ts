@@ -3,7 +3,7 @@ import { AppError } from '../../../shared/errors';
 import { wholePosition } from '../../../shared/exit-cover';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { coversExit, letsPass, repeatsExit } from '../../../shared/strategy-order-rules';
+import { closesSameSide, coversExit, letsPass } from '../../../shared/strategy-order-rules';
 import { sleep } from '../../foundation/sleep';
 import { asksToEnter } from '../orders/action-order';
 import { buildStrategyOrder } from '../orders/build-order';
@@ -92,7 +92,8 @@ export function createMatchHandler({
     const earlier = journal.findEarlier(record);
     if (earlier) {
       // A match leads to one order, and this one's was another.
-      if (isExit && !repeatsExit(earlier, record)) reportRefusal(record, codedText('SIGNAL_USED'));
+      if (isExit && !closesSameSide(earlier, record))
+        reportRefusal(record, codedText('SIGNAL_USED'));
       return;
     }
     // An order under way counts as a trade, and would seem to use up the limit.
