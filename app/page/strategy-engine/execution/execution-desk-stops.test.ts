@@ -171,9 +171,10 @@ describe('a stop-loss', () => {
       ['C', stopAt(91.01), { auxPrice: 91.02 }, 2],
       // Nothing protects the shares while it waits for an entry.
       ['D', stopAt(91.33), { parentId: 'entry' }, 3],
+      ['E', stopAt(91.33), { orderRef: 'strategy:other:E:2026-12-28T15:00:00.000Z-SL' }, 4],
     ] as const;
     for (const [symbol, stop, terms, cards] of cases) {
-      const order = { symbol, filled: 0, remaining: 10, parentId: null };
+      const order = { symbol, filled: 0, remaining: 10, parentId: null, orderRef: null };
       const openOrders = [
         { ...order, orderId: 'stop', action: 'SELL', auxPrice: 91.33, ...terms } as const,
         { ...order, orderId: 'entry', action: 'BUY' } as const,
