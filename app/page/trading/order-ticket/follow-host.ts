@@ -86,7 +86,8 @@ export function followHost({ bySymbol, choices, account }: Tickets, host: Ticket
     if (next.isLeft || next.day !== today)
       next = resumeOrder(next, host) ?? proposeOrder(choices, host);
     if (hasEnded(next, host)) next = clearOutdated(next);
-    if (next.held !== held) next = followPosition(next, held);
+    // The reply tells what a change during the request means for the order.
+    if (next.held !== held && !next.isSending) next = followPosition(next, held);
   }
   if (isFor(symbol, orderToEdit) && next.edit !== orderToEdit) next = applyEdit(next, orderToEdit);
   if (isFor(symbol, orderPrefill) && next.prefill !== orderPrefill)
