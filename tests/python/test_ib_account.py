@@ -82,6 +82,17 @@ class Fills(unittest.TestCase):
                 # The Gateway may list it again: it must not count as a new one.
                 self.assertEqual(ledger.add_fill(report("a.01.01", "20260301 23:30:00 UTC")), 0)
 
+    def test_an_order_that_ended_during_a_restart_keeps_its_id(self):
+        order = {"orderType": "LMT", "lmtPrice": 10, "totalQuantity": 5, "action": "BUY"}
+        order = {**SHARE, **order, "permId": 9, "tif": "DAY", "outsideRth": False, "orderRef": ""}
+        ledger = OrderLedger(1, Contracts(), on_changed=lambda: None)
+        ledger.restore({"reading": {"orders": [{**order, "clientId": 1, "orderId": 3}]}})
+        # IB lists ended orders without their order ids.
+        ended = {**order, "parentPermId": None, "filledQuantity": 0, "status": "Cancelled"}
+        ended["auxPrice"] = None
+        (listed,) = ledger.trades([], [ended])["completedOrders"]
+        self.assertEqual((listed["orderId"], listed["filled"]), (3, 0))
+
     def test_the_last_correction_holds_with_all_known_figures(self):
         first, second = report("a.01.01"), report("a.01.02", price=11)
         booked = {"execId": "a.01.01", "commission": 1, "realizedPnL": 7}

@@ -67,7 +67,9 @@ class OrderLedger:
         return _signed_shares(merged) - (_signed_shares(known) if known else 0)
 
     def restore(self, saved: Record) -> None:
-        """Adds what `to_saved` returned before a restart."""
+        """Adds what `to_saved` returned before a restart, and the ids of the open orders then."""
+        for order in saved.get("reading", {}).get("orders", []):
+            self._note_id(order)
         for fill in saved.get("fills", []):
             self._note_id(fill)
             self._fills[fill_key(fill)] = fill
