@@ -97,10 +97,11 @@ export const letsPass = (earlier: Exit, later: Exit): boolean =>
 /**
  * Whether an earlier exit has still to close everything that a later one would, as the later one saw the
  * position. One that the strategy asks for only once is for further shares, if any are left. A stop-loss may
- * never fill.
+ * never fill, nor may a limit order, which gives way to one at market.
  */
 export function coversExit(earlier: Exit, later: Exit): boolean {
   if (!closesSameSide(earlier, later) || !later.position || isStopLoss(earlier)) return false;
+  if (isSentAtMarket(later.payload!) && !isSentAtMarket(earlier.payload!)) return false;
   const { quantity, orderRef } = earlier.payload!;
   const { quantity: held, fills } = later.position;
   const leaving = quantity - Math.abs(fills?.[orderRef ?? ''] ?? 0);

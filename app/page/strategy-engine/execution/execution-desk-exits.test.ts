@@ -115,6 +115,18 @@ describe('an exit', () => {
     ]);
   });
 
+  test('at market follows one that may never fill, although the strategy asks only once', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    const orderPayload = { orderType: 'limit', limitPrice: 105, quantity: 100 };
+    const actions: Match['actions'] = [{ type: 'signal', summary: '', payload: { orderPayload } }];
+    await page.evaluate([{ position: 100, signal: 'exit', actions }]);
+    await vi.advanceTimersByTimeAsync(30_000);
+    await page.evaluate([{ ...leave, asksOnce: true }]);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.orders).toHaveLength(2);
+  });
+
   test('is sent in each account in which the strategy has shares', async () => {
     const page = await openPage();
     server.positions = { AAPL: 100 };
