@@ -165,13 +165,16 @@ describe('a stop-loss', () => {
 
   test('that works already isn’t asked for again', async () => {
     const page = await openPage();
+    const ofOther = { orderRef: 'strategy:other:E:2026-12-28T15:00:00.000Z-SL' };
     const cases = [
       ['A', stopAt(91.3333), {}, 0],
       ['B', stopAt(91.3333, 12), {}, 1],
       ['C', stopAt(91.01), { auxPrice: 91.02 }, 2],
       // Nothing protects the shares while it waits for an entry.
       ['D', stopAt(91.33), { parentId: 'entry' }, 3],
-      ['E', stopAt(91.33), { orderRef: 'strategy:other:E:2026-12-28T15:00:00.000Z-SL' }, 4],
+      // Another strategy's protects the whole position, but not this one's own shares.
+      ['E', stopAt(91.33), ofOther, 3],
+      ['F', { ...stopAt(91.33), ownShares: 10 }, ofOther, 4],
     ] as const;
     for (const [symbol, stop, terms, cards] of cases) {
       const order = { symbol, filled: 0, remaining: 10, parentId: null, orderRef: null };
@@ -196,6 +199,11 @@ describe('a stop-loss', () => {
     expect(await countCards(91)).toBe(1);
     await approve();
     expect(await countCards(91)).toBe(0);
+    const { account } = server;
+    server.account = { ...account, tradingMode: 'live' };
+    expect(await countCards(91)).toBe(1);
+    page.rejectRecord(page.getView().pendingManualRecords[0]!.id);
+    server.account = account;
     expect(await countCards(91, 'G')).toBe(1);
     await approve();
     // It should show by then, unless somebody has cancelled it.

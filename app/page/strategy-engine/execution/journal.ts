@@ -204,8 +204,10 @@ export function createJournal({ api, now, onChange }: JournalOptions) {
         const known = executions.get(id);
         const read = readExecution(ofOne, now());
         if (known?.isUnderway) continue;
-        // An earlier page may have sent what this one has refused, and have seen another position.
-        const isOfOther = !known?.isSent && isAnswered(read);
+        // An earlier page may have sent what this one has refused, and have seen another position. What the
+        // server has refused for another order waits for the log.
+        const isOfOther =
+          !known?.isSent && (isAnswered(read) || known?.record.status === 'submitting');
         if (known?.isOwn && !isOfOther) {
           Object.assign(known, { closed: read.closed, isSent: read.isSent });
         } else if (known?.lineCount !== ofOne.length || known.record.status === 'submitting') {

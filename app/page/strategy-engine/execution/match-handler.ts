@@ -81,10 +81,18 @@ export function createMatchHandler({
     return reason && { reason: codedText('OVERLAP_GUARD', { reason: [reason] }), needsCard: false };
   }
 
-  /** Whether an earlier exit closes these shares. The position may not show yet that it has. */
-  const isClosing = (record: Execution): boolean =>
-    liveOrders.listWaitingExits(record).some((exit) => coversExit(exit, record)) ||
-    isExitUnderway(journal.list(), record, now());
+  /**
+   * Whether an earlier exit closes these shares. The position may not show yet that it has. One that was refused
+   * counts, too, or the next price would repeat it. But a card that is asked for only once wouldn't come again.
+   */
+  function isClosing(record: Execution, isLive: boolean): boolean {
+    const isAskedAgain = isLive || !record.asksOnce;
+    const earlier = journal.list().filter((one) => isAskedAgain || one.isUnderway || one.isSent);
+    return (
+      liveOrders.listWaitingExits(record).some((exit) => coversExit(exit, record)) ||
+      isExitUnderway(earlier, record, now())
+    );
+  }
 
   /** Sends the order unless something forbids it. */
   function handleLive(run: ClientStrategyEvaluation, record: Execution): void {
@@ -133,7 +141,7 @@ export function createMatchHandler({
       // A page that starts restores the last match, which may repeat what the user has been asked.
       const isKnown = journal.findEarlier(record) ?? approvals.findKnown(record);
       if (!isKnown) reportRefusal(record, reason);
-    } else if (isClosing(record)) {
+    } else if (isClosing(record, isLive)) {
       return;
     } else if (isLive) {
       handleLive(run, record);
