@@ -28,8 +28,8 @@ function isExit({ orders, computer }: Evidence, { orderId, time }: Fill): boolea
   return (order && order.stopPrice !== null && !isEntry) || (order?.entryId ?? null) !== null;
 }
 
-/** Whoever trades is there, or comes so soon. */
-const nearMinutes = [-5, -4, -3, -2, -1, 0, 1, 2, 3, 4, 5];
+/** Whoever trades is there, or comes so soon: within five minutes. Some look for a few seconds only. */
+const nearSeconds = Array.from({ length: 201 }, (_, index) => 3 * (index - 100));
 
 /** Whether an order that has filled since had waited at that time. */
 const wasWaiting = ({ orders }: Evidence, { orderId }: Fill, time: number) =>
@@ -52,7 +52,7 @@ function findUntold(evidence: Evidence, last: number, at: number, changes: Posit
       // The simulation fills what has waited as the window opens.
       wasSeen(evidence, fill.time + 1) ||
       (!wasWaiting(evidence, fill, last - MINUTE_MS) &&
-        nearMinutes.some((minutes) => wasSeen(evidence, fill.time + minutes * MINUTE_MS)));
+        nearSeconds.some((seconds) => wasSeen(evidence, fill.time + seconds * 1_000)));
     const isOfStrategy = (fill: Fill) => !isByHand(fill.orderRef) && !isExit(evidence, fill);
     // Interactive Brokers lists no fills of earlier days, so nobody can tell near ones from the others.
     const isListed = ({ time }: Fill) =>
@@ -119,12 +119,10 @@ function findFalse(evidence: Evidence, changes: PositionChange[]) {
       (isExit(evidence, fill) ||
         isFromSite(fill.orderRef) ||
         !wasSeen(evidence, fill.time) ||
-        // Whoever was there when it filled may have left at that moment, or have been without a connection.
-        (wasWaiting(evidence, fill, fill.time) &&
-          (!couldRead(evidence, fill.time, foundTime) ||
-            evidence.computer.offline.some(
-              ({ from, to }) => fill.time >= from && fill.time <= to,
-            ))));
+        // Without a connection, a window may seem to be closed.
+        evidence.computer.offline.some(({ from, to }) => fill.time >= from && fill.time <= to) ||
+        // Whoever was there when it filled may have left at that moment.
+        (wasWaiting(evidence, fill, fill.time) && !couldRead(evidence, fill.time, foundTime)));
     const isTrue =
       // An account that was reset has forgotten them.
       evidence.fills.every(({ time }) => time > foundTime) ||
