@@ -270,6 +270,11 @@ export interface DailyTradesSnapshot extends BrokerMeta, AccountName {
   completedOrders: BrokerOrder[];
   completedCount: number;
   executions: BrokerExecution[];
+  /**
+   * Those of the last week that ended with nothing filled. Alpaca only: others list today's among the
+   * completed ones.
+   */
+  unfilledOrders?: Pick<BrokerOrder, 'orderId'>[];
   /** Today's. Missing for the simulation, which never rejects an accepted order. */
   refusedOrders?: RefusedOrder[];
   /** Also of earlier days. Added by the server to what the broker reports. */

@@ -17,7 +17,7 @@ export interface AccountReading {
   positions: Pick<BrokerPosition, 'symbol' | 'instrument' | 'position' | 'averageCost'>[];
   trades: Pick<
     DailyTradesSnapshot,
-    'broker' | 'openOrders' | 'completedOrders' | 'executions' | 'epochId'
+    'broker' | 'openOrders' | 'completedOrders' | 'unfilledOrders' | 'executions' | 'epochId'
   >;
 }
 

@@ -1,9 +1,12 @@
 import type { BrokerExecution, BrokerPosition } from '../../../shared/broker-records';
 import { etDateOf, etToInstant } from '../../../shared/market-time';
+import { hasEndedEarly } from '../../../shared/submitted-orders';
 import type { AlpacaClient } from './client';
 import { createFillLister } from './fills';
 import { earliestSubmission, listOrders, MAX_ORDER_AGE_MS } from './order-list';
-import { changedAt, convertOrder, isOpen, linkOrders, toRefusedOrder } from './orders';
+import { changedAt, convertOrder, countFilled, isOpen, linkOrders, toRefusedOrder } from './orders';
+
+const WEEK_MS = 7 * 86_400_000;
 
 export function createOrderReader(request: AlpacaClient, now: () => number) {
   const listFills = createFillLister(request);
@@ -43,6 +46,10 @@ export function createOrderReader(request: AlpacaClient, now: () => number) {
         completedOrders,
         completedCount: completedOrders.length,
         executions: await listFills(ofToday, midnight),
+        unfilledOrders: orders
+          .filter(({ order }) => changedAt(order) >= midnight - WEEK_MS)
+          .filter(({ order }) => hasEndedEarly(order.status ?? '') && countFilled(order) === 0)
+          .map(({ order }) => ({ orderId: order.id })),
         refusedOrders: ofToday
           .filter(({ order }) => order.status === 'rejected')
           // A change that is rejected leaves the old order as it was.
