@@ -21,7 +21,7 @@ import {
 import { useMinuteClock } from '../../foundation/layout';
 import { useStore } from '../../foundation/store';
 import { Badge, Button, classNames } from '../../foundation/ui';
-import { describePassedStop, isPriceCurrent } from '../../strategy-engine';
+import { describeAccount, describePassedStop, isPriceCurrent } from '../../strategy-engine';
 import { describeOrderPrice, formatOrderPrice } from '../../trading';
 import { useDesk } from '../desk/desk';
 import { describeError, describeUnsentExit, isHeldUntilOpen } from './record-error';
@@ -137,7 +137,11 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
         </p>
         <div className="mt-0.5 flex gap-2 text-sm text-muted">
           <span className="figure shrink-0">{describeTime(createdAt)}</span>
-          {account && <span className="shrink-0">{account.brokerLabel}</span>}
+          {account && (
+            <span className="shrink-0">
+              <WrittenText>{describeAccount(account)}</WrittenText>
+            </span>
+          )}
           <span className="min-w-0 truncate" title={summary}>
             <WrittenText>{strategyName}</WrittenText>
             {summary && ' · '}
@@ -146,10 +150,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
         </div>
         {isForOther && (
           <p role="alert" className="mt-1 text-sm text-loss">
-            {t('strategyApprovals.otherAccount', {
-              account: account?.brokerLabel ?? '',
-              kind: t(`layout.${account?.tradingMode ?? 'unknown'}`),
-            })}
+            {t('strategyApprovals.otherAccount', { account: describeAccount(account) })}
           </p>
         )}
         {warning && (

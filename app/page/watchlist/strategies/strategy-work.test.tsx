@@ -319,16 +319,19 @@ it('says at an approval that the price is from before an outage', async () => {
 
 it('says that an approval is meant for another account than the active one', async () => {
   const definition = { ...completeDefinition, executionMode: 'manual' } as const;
+  const paper = { broker: 'ib', brokerLabel: 'Interactive Brokers', tradingMode: 'paper' } as const;
+  const active = { ...desk.broker.get().account!, ...paper };
+  desk.broker.set({ account: active });
   desk.strategies.set({ documents: [strategy({ definition })] });
   setPrice('SPY', 500);
   show();
   const card = page.getByRole('article', { name: /^BUY \d+ SPY$/ });
-  await expect.element(card).toHaveTextContent('Always');
-  expect(card.getByRole('alert').query()).toBeNull();
+  await expect.element(card).toHaveTextContent('Interactive Brokers (Paper)Always');
+  const warning = card.getByText('This order is meant for Interactive Brokers (Paper), and');
+  expect(warning.query()).toBeNull();
   desk.strategies.set({ documents: [] });
-  const active = desk.broker.get().account!;
-  desk.broker.set({ account: { ...active, broker: 'alpaca', tradingMode: 'paper' } });
-  await expect.element(card.getByRole('alert')).toHaveTextContent('meant for Simulation');
+  desk.broker.set({ account: { ...active, tradingMode: 'live' } });
+  await expect.element(warning).toBeVisible();
   await expect.element(card.getByRole('button', { name: 'Approve' })).toBeDisabled();
 });
 

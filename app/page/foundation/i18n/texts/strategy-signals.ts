@@ -55,8 +55,8 @@ export const strategySignalsTexts = defineTexts({
     he: 'הפקודה תישלח שוב עד הסגירה. השאירו את Nimbrel פתוח.',
   },
   'strategyApprovals.otherAccount': {
-    en: 'This order is meant for {{account}} ({{kind}}), and that account isn’t active now. Switch back to it to approve the order, or reject it.',
-    he: 'הפקודה מיועדת לחשבון {{account}} ({{kind}}), והוא לא החשבון הפעיל עכשיו. חזרו אליו כדי לאשר אותה, או דחו אותה.',
+    en: 'This order is meant for {{account}}, and that account isn’t active now. Switch back to it to approve the order, or reject it.',
+    he: 'הפקודה מיועדת לחשבון {{account}}, והוא לא החשבון הפעיל עכשיו. חזרו אליו כדי לאשר אותה, או דחו אותה.',
   },
   'strategyApprovals.close': { en: 'Close', he: 'סגירה' },
 
