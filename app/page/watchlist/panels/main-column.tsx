@@ -57,10 +57,10 @@ export function MainColumn() {
       <div ref={briefing} className="[overflow-anchor:none]">
         <DailyBrief />
       </div>
-      {/* Stays visible while the column scrolls, and leaves room for the chart. */}
+      {/* Stays visible while the column scrolls, and leaves room for the chart. The shadow hides what scrolls above. */}
       <div
         ref={notices}
-        className="sticky top-0 z-20 flex max-h-[60cqh] flex-col gap-3 overflow-y-auto rounded-md bg-page [overflow-anchor:none] *:shrink-0 empty:hidden"
+        className="sticky top-0 z-20 flex max-h-[60cqh] flex-col gap-3 overflow-y-auto rounded-b-md bg-page shadow-[0_-0.75rem_var(--color-page)] [overflow-anchor:none] *:shrink-0 empty:hidden"
       >
         <BrokerBanner />
         <OrderCards />
