@@ -190,7 +190,7 @@ test('allows one order per evaluation and day, and one per strategy, symbol and 
 
   const next = { evaluationKey: '1 min|15:02', createdAt: time(2) };
   now += 59_999;
-  await expect(append(next)).rejects.toThrow('less than a minute ago');
+  await expect(append(next)).rejects.toThrow('at most one order a minute');
   now += 1;
   await append(next);
   now += 23 * 3_600_000;

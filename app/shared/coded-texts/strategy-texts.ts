@@ -11,8 +11,8 @@ export const strategyTexts = defineTexts({
     he: 'האיתות הזה כבר הוביל לפקודה.',
   },
   ORDER_TOO_SOON: {
-    en: 'The strategy has sent another order in this symbol less than a minute ago.',
-    he: 'האסטרטגיה שלחה פקודה אחרת באותו סימול לפני פחות מדקה.',
+    en: 'A strategy sends at most one order a minute in each symbol.',
+    he: 'אסטרטגיה שולחת לכל היותר פקודה אחת בדקה בכל סימול.',
   },
   STRATEGY_NOT_ACTIVE: {
     en: 'The strategy is paused or deleted.',

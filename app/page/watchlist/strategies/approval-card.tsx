@@ -142,7 +142,11 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
               <WrittenText>{describeAccount(account)}</WrittenText>
             </span>
           )}
-          <span className="min-w-0 truncate" title={summary}>
+          <span
+            dir={detectTextDirection(summary || strategyName)}
+            className="min-w-0 truncate"
+            title={summary}
+          >
             <WrittenText>{strategyName}</WrittenText>
             {summary && ' · '}
             <WrittenText>{summary}</WrittenText>
