@@ -81,13 +81,17 @@ it.each<Case>([
     { daily: { amount: 0, percent: 0 } },
   ],
   [
-    'daily P&L from the fills alone for a position opened today',
+    'daily P&L from the fills alone for the rest of a position opened today',
     { position: 10 },
     {
       livePrice: 52,
-      fills: [fill('BUY', 15, 50), fill('SELL', 5, 50), fill('BUY', 9, 1, { symbol: 'F' })],
+      fills: [
+        fill('SELL', 90, 55, { execTime: '2026-03-02T14:50:00Z' }),
+        fill('BUY', 100, 50),
+        fill('BUY', 9, 1, { symbol: 'F' }),
+      ],
     },
-    { daily: { amount: 20, percent: 4 } },
+    { daily: { amount: 470, percent: 9.4 } },
   ],
   [
     'daily P&L of a position reversed today',

@@ -65,25 +65,29 @@ function computeDaily(
 ): Result | null {
   if (price === null || !fills) return null;
   // Interactive Brokers lists those since midnight in its own time zone.
-  const own = fills.filter(
-    (fill) =>
-      !fill.instrument &&
-      isSameSymbol(fill.symbol, symbol) &&
-      etDateOf(fill.execTime) === etDateOf(now) &&
-      !(enteredAt && Date.parse(fill.execTime) <= Date.parse(enteredAt)),
-  );
+  const own = fills
+    .filter(
+      (fill) =>
+        !fill.instrument &&
+        isSameSymbol(fill.symbol, symbol) &&
+        etDateOf(fill.execTime) === etDateOf(now) &&
+        !(enteredAt && Date.parse(fill.execTime) <= Date.parse(enteredAt)),
+    )
+    .toSorted((first, next) => Date.parse(first.execTime) - Date.parse(next.execTime));
   let [bought, spent] = [0, 0];
+  const spentByThen = [0];
   for (const { action, quantity: shares, price: paid } of own) {
     const signed = action === 'BUY' ? shares : -shares;
     bought += signed;
     spent += signed * paid;
+    spentByThen.push(spent);
   }
   const heldAtStart = wholeShares(quantity - bought);
   if (heldAtStart !== 0 && previousClose === null) return null;
   const valueAtStart = heldAtStart * (previousClose ?? 0);
   const amount = price * quantity - valueAtStart - spent;
-  const isLarger = Math.abs(quantity) > Math.abs(heldAtStart);
-  const invested = Math.abs(isLarger ? valueAtStart + spent : valueAtStart);
+  // The most that was invested today: what is left may be a few of many shares.
+  const invested = Math.max(...spentByThen.map((money) => Math.abs(valueAtStart + money)));
   return { amount, percent: invested === 0 ? null : (amount / invested) * 100 };
 }
 
