@@ -221,7 +221,7 @@ test('a new stop-loss delays only the next one', async () => {
   const later = { code: 'ORDER_TOO_SOON' };
   await expect(send('exit', 'stop', 98)).rejects.toMatchObject(later);
   await send('exit', 'market');
-  await expect(send('exit', 'stop', 98)).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
+  await expect(send('exit', 'stop', 98)).rejects.toMatchObject(later);
 });
 
 test('of the stop-losses that move another one, only the newest stays in the log', async () => {
@@ -304,38 +304,26 @@ test('an evaluation may lead to an exit in each account', async () => {
   await expect(log.append(exitAt('ib'))).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
 });
 
-test('a repeated exit gets the code ORDER_SENT_BEFORE, unless it would close more shares', async () => {
+test('an exit waits for another one, and gets the code ORDER_SENT_BEFORE if an earlier page sent it', async () => {
   const log = createExecutionLog({ file: newFile(), ...clock });
-  const terms = { intent: 'exit', side: 'sell', orderRef: 'first' };
-  const exitOf = (quantity: number, held: number, sold = 0) => ({
-    payload: { ...terms, quantity } as StrategyExecutionLogEntry['payload'],
-    position: { quantity: held, averageCost: 1, fills: { first: -sold } },
-  });
-  const send = (entry: Partial<StrategyExecutionLogEntry>) =>
-    log.append(line({ status: 'submitting', ...entry }));
-  await send(exitOf(50, 100));
-  await expect(send(exitOf(50, 100))).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
-  await expect(send(exitOf(50, 50, 50))).rejects.toMatchObject({ code: 'ORDER_TOO_SOON' });
-  // Bought since the first exit.
-  await expect(send({ ...exitOf(50, 50, 50), asksOnce: true })).rejects.toMatchObject({
-    code: 'ORDER_TOO_SOON',
-  });
-  // Only 20 were left to sell.
-  await log.append(line({ status: 'live_submitted', ...exitOf(20, 100) }));
-  await expect(send(exitOf(20, 20, 20))).rejects.toMatchObject({ code: 'ORDER_TOO_SOON' });
+  const send = (quantity: number, entry: Partial<StrategyExecutionLogEntry> = {}) => {
+    const payload = { intent: 'exit', side: 'sell', quantity } as never;
+    return log.append(line({ status: 'submitting', payload, ...entry }));
+  };
+  await send(50);
+  const later = { code: 'ORDER_TOO_SOON' };
+  // The first one may not fill.
+  await expect(send(50)).rejects.toMatchObject(later);
+  await send(50, { status: 'error', outcome: 'refused', isWithdrawn: true });
+  await expect(send(50)).rejects.toMatchObject(later);
 
-  // The same evaluation, after a reload. Shares were bought meanwhile.
-  const evaluationKey = '1 min|15:01';
-  const ofSignal = (quantity: number, held: number) => ({
-    ...exitOf(quantity, held),
-    symbol: 'MSFT',
-    evaluationKey,
-  });
-  await send(ofSignal(50, 100));
-  await expect(send(ofSignal(60, 60))).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
-  const symbol = 'TSLA';
-  await send({ symbol, evaluationKey });
-  await expect(send({ ...ofSignal(50, 50), symbol })).rejects.toMatchObject({
+  // After a reload. Shares were bought meanwhile.
+  const ofSignal = { symbol: 'MSFT', evaluationKey: '1 min|15:01' };
+  await send(50, ofSignal);
+  await expect(send(60, ofSignal)).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
+  const entry = { ...ofSignal, symbol: 'TSLA', payload: undefined };
+  await send(50, entry);
+  await expect(send(50, { ...ofSignal, symbol: 'TSLA' })).rejects.toMatchObject({
     code: 'SIGNAL_USED',
   });
 });

@@ -10,7 +10,6 @@ import { etDateOf } from '../shared/market-time';
 import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
 import {
   closesSameSide,
-  coversExit,
   isCoolingDown,
   isExitElsewhere,
   isStopLoss,
@@ -56,8 +55,8 @@ const MAX_DAY_MS = 25 * 3_600_000;
 /** With `ORDER_SENT_BEFORE`, a page knows that an earlier one has sent this order. */
 function refuseOrder(
   reason: 'SIGNAL_USED' | 'ORDER_TOO_SOON',
-  isSameExit: boolean,
   order: Entry,
+  isSameExit = false,
 ): never {
   const isSent = order.payload?.intent !== 'exit' || isSameExit;
   const code = isSent ? 'ORDER_SENT_BEFORE' : reason;
@@ -76,15 +75,14 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
   const day = etDateOf(order.createdAt);
   const now = Date.parse(order.serverReceivedAt);
   const withdrawn = new Set<string | undefined>();
-  /** What the broker got: fewer shares than asked for, if no more were left. */
-  const sent = new Map<string | undefined, Entry['payload']>();
   for (const line of lines.toReversed()) {
     const earlier = parseLine(line);
     if (!earlier) continue;
     const sentAt = Date.parse(earlier.serverReceivedAt);
     if (now - sentAt > MAX_DAY_MS) return;
-    if (earlier.isWithdrawn) withdrawn.add(earlier.id);
-    if (earlier.status === 'live_submitted') sent.set(earlier.id, earlier.payload);
+    // The broker would refuse the next exit, too, and get one at each price.
+    const isRefusedExit = earlier.payload?.intent === 'exit' && earlier.outcome === 'refused';
+    if (earlier.isWithdrawn && !isRefusedExit) withdrawn.add(earlier.id);
     const isOfStrategy =
       earlier.strategyId === strategyId && isSameSymbol(readText(earlier.symbol), readText(symbol));
     if (earlier.status !== 'submitting' || !isOfStrategy) continue;
@@ -95,11 +93,9 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
       evaluationKey === earlier.evaluationKey &&
       !isExitElsewhere(earlier, order) &&
       day === etDateOf(earlier.createdAt);
-    if (isOfEvaluation) refuseOrder('SIGNAL_USED', closesSameSide(earlier, order), order);
-    if (isCoolingDown(sentAt, now) && !letsPass(earlier, order)) {
-      const known = { ...earlier, payload: sent.get(earlier.id) ?? earlier.payload };
-      refuseOrder('ORDER_TOO_SOON', coversExit(known, order), order);
-    }
+    if (isOfEvaluation) refuseOrder('SIGNAL_USED', order, closesSameSide(earlier, order));
+    if (isCoolingDown(sentAt, now) && !letsPass(earlier, order))
+      refuseOrder('ORDER_TOO_SOON', order);
   }
 }
 

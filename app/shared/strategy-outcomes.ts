@@ -22,7 +22,7 @@ export function settleExit(exit: Execution, reply: PositionExitReply): Execution
   const { outcome, wasAnnounced } = reply;
   // Once the server has logged the exit, it refuses a second one: so asking again is safe.
   const isRetried = outcome === 'notSent';
-  const isWithdrawn = isRetried && wasAnnounced;
+  const isWithdrawn = wasAnnounced && outcome !== 'unknown';
   const reasons = describeFailedExit(reply);
   const all = isRetried ? [codedText('ORDER_NOT_SENT'), ...reasons] : reasons;
   return { ...exit, status: 'error', outcome, ...explain(all), isWithdrawn, isRetried };

@@ -55,7 +55,7 @@ const refuse = (outcome: 'notSent' | 'refused') => () => {
 
 test.each([
   ['sent', () => undefined, {}, { status: 'live_submitted', error: null }],
-  ['refused', refuse('refused'), {}, { status: 'error', outcome: 'refused', isRetried: false }],
+  ['refused', refuse('refused'), {}, { outcome: 'refused', isRetried: false, isWithdrawn: true }],
   ['held up', refuse('notSent'), {}, { status: 'error', isRetried: true, isWithdrawn: true }],
   [
     'held up after its approval',

@@ -131,6 +131,27 @@ describe('an exit', () => {
     expect(page.outcomes()).toEqual([['error', 'No answer.']]);
   });
 
+  test('that the broker refuses each minute has one card and is no trade, also after a reload', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    server.exitFailure = { outcome: 'refused', error: 'Halted.', wasAnnounced: true };
+    await page.evaluate([leave]);
+    const [first] = page.getView().failedRecords;
+    for (let minute = 1; minute <= 3; minute++) {
+      await vi.advanceTimersByTimeAsync(30_000);
+      await page.evaluate([leave]);
+      await vi.advanceTimersByTimeAsync(30_000);
+      await page.evaluate([leave]);
+    }
+    expect(server.lines.filter(({ status }) => status === 'submitting')).toHaveLength(4);
+    expect(page.getView().failedRecords).toEqual([first]);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect((await openPage()).getView()).toMatchObject({
+      failedRecords: [{ outcome: 'refused', error: 'Halted.' }],
+      liveTradesToday: 0,
+    });
+  });
+
   test('whose answer is lost is asked for again, and keeps its card if it was sent', async () => {
     const page = await openPage();
     server.positions = { AAPL: 100 };

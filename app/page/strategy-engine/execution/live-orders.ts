@@ -95,9 +95,10 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
       // Whoever stopped the strategy expects no entries.
       record.payload.intent === 'exit' || !isRefusedFor(outcome, 'STRATEGY_NOT_ACTIVE');
     // A strategy that matches at every price fails for the same reason again and again.
-    const isNew = !isReported(journal.list(), outcome);
-    if (isNew || outcome.isWithdrawn || (wasRetried && !isRetried))
-      journal.note({ ...outcome, isRetried }, { hasCard });
+    const isNew = (wasRetried && !isRetried) || !isReported(journal.list(), outcome);
+    if (isNew) journal.note({ ...outcome, isRetried }, { hasCard });
+    // Or it would count as sent after a reload.
+    else if (outcome.isWithdrawn) void api.log({ ...outcome, isRetried });
   }
 
   return {
