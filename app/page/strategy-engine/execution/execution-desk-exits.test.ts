@@ -241,10 +241,11 @@ describe('an exit', () => {
   });
 
   test.each([
-    ['while the first is under way', null],
-    ['while the broker is away', { outcome: 'notSent' } as const],
-  ])('is sent beside an earlier part of the position, %s', async (_, failure) => {
-    const page = await openPage();
+    ['while the first is under way', null, false],
+    ['while the broker is away', { outcome: 'notSent' } as const, false],
+    ['also after a reload', { outcome: 'notSent' } as const, true],
+  ])('is sent beside an earlier part of the position, %s', async (_, failure, isReloaded) => {
+    let page = await openPage();
     server.positions = { AAPL: 100 };
     server.exitFailure = failure;
     const sell = (quantity: number, asksOnce: boolean) =>
@@ -262,6 +263,7 @@ describe('an exit', () => {
     // A strategy that matches at every price asks for the same again and again.
     await vi.advanceTimersByTimeAsync(500);
     await sell(20, false);
+    if (isReloaded) page = await openPage();
     server.exitFailure = null;
     await vi.advanceTimersByTimeAsync(130_000);
     const sent = server.lines.filter(({ status }) => status === 'live_submitted');
