@@ -65,7 +65,7 @@ export function sumFillsByOrder(
   return sums;
 }
 
-type Exit = Partial<Pick<StrategyExecutionRecord, 'account' | 'payload' | 'position' | 'asksOnce'>>;
+type Exit = Partial<Pick<StrategyExecutionRecord, 'account' | 'payload'>>;
 
 const isElsewhere = (earlier: Exit, later: Exit): boolean =>
   Boolean(earlier.account && later.account) && !isSameAccount(earlier.account, later.account);
@@ -93,20 +93,6 @@ export const isStopLoss = ({ payload }: Exit): boolean =>
  */
 export const letsPass = (earlier: Exit, later: Exit): boolean =>
   isElsewhere(earlier, later) || (isStopLoss(earlier) && !isStopLoss(later));
-
-/**
- * Whether an earlier exit has still to close everything that a later one would, as the later one saw the
- * position. One that the strategy asks for only once is for further shares, if any are left. A stop-loss may
- * never fill, nor may a limit order, which gives way to one at market.
- */
-export function coversExit(earlier: Exit, later: Exit): boolean {
-  if (!closesSameSide(earlier, later) || !later.position || isStopLoss(earlier)) return false;
-  if (isSentAtMarket(later.payload!) && !isSentAtMarket(earlier.payload!)) return false;
-  const { quantity, orderRef } = earlier.payload!;
-  const { quantity: held, fills } = later.position;
-  const leaving = quantity - Math.abs(fills?.[orderRef ?? ''] ?? 0);
-  return leaving >= (later.asksOnce ? Math.abs(held) : later.payload!.quantity);
-}
 
 type FillTerms = Pick<
   ManualOrderRequest,

@@ -58,7 +58,7 @@ export function listRecords(executions: readonly Execution[], now: number) {
     ({ hasCard, record }) => hasCard && record.error !== null && !isDelayed(record),
     (newer, one) =>
       hasNoOrder(one.record) &&
-      (newer.hasCard || isPending(newer)) &&
+      newer.hasCard &&
       (isSameIntent(newer, one) || isStopOfNextDay(newer, one)),
   );
   const sent = select(

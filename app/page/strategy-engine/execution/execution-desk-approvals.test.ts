@@ -328,26 +328,56 @@ describe('an approval', () => {
       }
     });
 
-    const orderPayload = { orderType: 'limit', limitPrice: 105, quantity: 100 };
-    const atLimit: Match['actions'] = [{ type: 'signal', summary: '', payload: { orderPayload } }];
-    test.each<[string, Match, object | null]>([
-      ['was just refused', {}, { outcome: 'refused' }],
-      ['still waits for its price', { signal: 'exit', actions: atLimit }, null],
-    ])('is requested although an earlier one %s', async (_, terms, failure) => {
+    test('for the strategy’s own shares is requested once, whatever the user holds', async () => {
       const page = await openPage();
-      const closeAll = { enabled: true, side: 'close', quantity: 100 } as const;
-      const sellAll = { ...exit, definition: { ...definition, entry: closeAll } };
-      await page.evaluate([{ ...sellAll, ...terms }]);
-      server.exitFailure = failure;
-      await page.approveRecord(pendingIds(page)[0]!);
-      await vi.advanceTimersByTimeAsync(30_000);
-      await page.evaluate([sellAll]);
-      expect(page.getView().pendingManualRecords).toMatchObject([
-        { createdAt: timeAt(30), payload: { orderType: 'market' } },
-      ]);
+      for (let run = 1; run <= 3; run++) {
+        await page.evaluate([{ ...exit, position: 150, ownShares: 50 }]);
+        await vi.advanceTimersByTimeAsync(1000);
+      }
+      expect(pendingIds(page)).toHaveLength(1);
     });
 
-    test('comes back if another order closes its shares, and may not fill', async () => {
+    const closeAll = { enabled: true, side: 'close', quantity: 100 } as const;
+    const sellAll = { ...exit, definition: { ...definition, entry: closeAll } };
+    const orderPayload = { orderType: 'limit', limitPrice: 105, quantity: 100 };
+    const atLimit: Match['actions'] = [{ type: 'signal', summary: '', payload: { orderPayload } }];
+    test.each([
+      ['waits for an answer', false],
+      ['waits for its price', true],
+    ])('at market is requested although one at a limit %s', async (_, isApproved) => {
+      const page = await openPage();
+      await page.evaluate([{ ...sellAll, signal: 'exit', actions: atLimit }]);
+      if (isApproved) await page.approveRecord(pendingIds(page)[0]!);
+      await vi.advanceTimersByTimeAsync(30_000);
+      await page.evaluate([sellAll]);
+      expect(page.getView().pendingManualRecords[0]).toMatchObject({
+        createdAt: timeAt(30),
+        payload: { orderType: 'market' },
+      });
+    });
+
+    test.each([
+      ['once', true],
+      ['at each price', false],
+    ])(
+      'asked for %s is requested again after a refusal, which stays on screen',
+      async (_, once) => {
+        const page = await openPage();
+        const match = { ...sellAll, asksOnce: once };
+        await page.evaluate([match]);
+        server.exitFailure = { outcome: 'refused', error: 'Halted.', wasAnnounced: true };
+        await page.approveRecord(pendingIds(page)[0]!);
+        await vi.advanceTimersByTimeAsync(5_000);
+        await page.evaluate([match]);
+        expect(page.getView().failedRecords).toMatchObject([{ error: 'Halted.' }]);
+        server.exitFailure = null;
+        void page.approveRecord(pendingIds(page)[0]!);
+        await vi.advanceTimersByTimeAsync(60_000);
+        expect(server.orders).toHaveLength(1);
+      },
+    );
+
+    test('comes back if the server takes another order for it', async () => {
       const page = await openPage();
       await page.evaluate([exit]);
       const ids = pendingIds(page);

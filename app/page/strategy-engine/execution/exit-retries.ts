@@ -5,7 +5,7 @@ import type { StrategyExecutionRecord } from '../../../shared/strategy-execution
 import { isExitElsewhere, isStopLoss } from '../../../shared/strategy-order-rules';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
-import { pendingIntentKey, strategySymbolKey } from './records';
+import { countClosable, pendingIntentKey, strategySymbolKey } from './records';
 
 /** How soon an exit that wasn't sent is tried again. */
 export const RETRY_MS = 5_000;
@@ -59,10 +59,8 @@ export function isReplaced(
       strategySymbolKey(exit) === strategySymbolKey(stop) &&
       !isExitElsewhere(exit, stop),
   );
-  const { quantity: held = 0, ownQuantity: own = 0 } = stop.position ?? {};
-  const shares = Math.abs(Math.abs(own) >= stop.payload.quantity ? own : held);
   const wanted = [stop, ...newer].reduce((sum, { payload }) => sum + payload.quantity, 0);
-  return newer.length > 0 && wanted > shares;
+  return newer.length > 0 && wanted > countClosable(stop);
 }
 
 /** A waiting stop-loss takes the place of no other exit. */

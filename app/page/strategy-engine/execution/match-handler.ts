@@ -3,7 +3,7 @@ import { AppError } from '../../../shared/errors';
 import { wholePosition } from '../../../shared/exit-cover';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { closesSameSide, coversExit, letsPass } from '../../../shared/strategy-order-rules';
+import { closesSameSide, letsPass } from '../../../shared/strategy-order-rules';
 import { sleep } from '../../foundation/sleep';
 import { asksToEnter } from '../orders/action-order';
 import { buildStrategyOrder } from '../orders/build-order';
@@ -14,7 +14,7 @@ import type { Approvals } from './approvals';
 import { createEntryCancels } from './entry-cancels';
 import { RETRY_MS } from './exit-retries';
 import type { LiveOrders } from './live-orders';
-import { findOverlap, isExitUnderway } from './overlap-guard';
+import { findOverlap, isClosing } from './overlap-guard';
 import { executionKeyOf, makeRecord, refuse, strategySymbolKey } from './records';
 import { findRefusal, isReported, type Refusal } from './refusals';
 import type { DeskParts } from './types';
@@ -81,19 +81,6 @@ export function createMatchHandler({
     return reason && { reason: codedText('OVERLAP_GUARD', { reason: [reason] }), needsCard: false };
   }
 
-  /**
-   * Whether an earlier exit closes these shares. The position may not show yet that it has. One that was refused
-   * counts, too, or the next price would repeat it. But a card that is asked for only once wouldn't come again.
-   */
-  function isClosing(record: Execution, isLive: boolean): boolean {
-    const isAskedAgain = isLive || !record.asksOnce;
-    const earlier = journal.list().filter((one) => isAskedAgain || one.isUnderway || one.isSent);
-    return (
-      liveOrders.listWaitingExits(record).some((exit) => coversExit(exit, record)) ||
-      isExitUnderway(earlier, record, now())
-    );
-  }
-
   /** Sends the order unless something forbids it. */
   function handleLive(run: ClientStrategyEvaluation, record: Execution): void {
     const isExit = record.payload.intent === 'exit';
@@ -141,7 +128,7 @@ export function createMatchHandler({
       // A page that starts restores the last match, which may repeat what the user has been asked.
       const isKnown = journal.findEarlier(record) ?? approvals.findKnown(record);
       if (!isKnown) reportRefusal(record, reason);
-    } else if (isClosing(record, isLive)) {
+    } else if (isClosing(journal.list(), liveOrders.listWaitingExits(record), record, now())) {
       return;
     } else if (isLive) {
       handleLive(run, record);

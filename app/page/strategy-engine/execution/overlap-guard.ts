@@ -5,13 +5,15 @@
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import {
-  coversExit,
+  closesSameSide,
   isCoolingDown,
+  isSentAtMarket,
+  isStopLoss,
   letsPass,
   ORDER_COOLDOWN_MS,
 } from '../../../shared/strategy-order-rules';
 import type { Execution } from './journal';
-import { orderIntentKey, strategySymbolKey } from './records';
+import { countClosable, orderIntentKey, strategySymbolKey } from './records';
 
 const isExit = ({ payload }: StrategyExecutionRecord) => payload.intent === 'exit';
 
@@ -31,11 +33,12 @@ function listObstacles(
     )
     .map(({ record, isUnderway, isSent, changedAt }) => {
       const isSame = orderIntentKey(record) === orderIntentKey(order);
-      // An order that doesn't exist changes no position, but would be refused again until somebody edits it.
+      // An order that doesn't exist changes no position, but would be refused again until somebody edits it. What
+      // the user approves is up to them.
       const isEdited = record.strategyRules !== order.strategyRules;
       const isHarmless = !isUnderway && !isSent && (isExit(record) || isExit(order) || isEdited);
       const endedAt = isUnderway ? now : changedAt;
-      const isOver = !isCoolingDown(endedAt, now) || (isHarmless && !isSame);
+      const isOver = !isCoolingDown(endedAt, now) || (isHarmless && (!isSame || record.isApproved));
       const seconds = isOver ? 0 : Math.ceil((endedAt + ORDER_COOLDOWN_MS - now) / 1000);
       return { record, isSame, seconds };
     })
@@ -59,9 +62,32 @@ export function findOverlap(
     : codedText('STRATEGY_COOLING_DOWN', { strategy, symbol, seconds: first.seconds });
 }
 
-/** Whether an earlier exit closes, or has just tried to close, these shares. */
-export const isExitUnderway = (
+/** A limit order may never fill, so it doesn't stand for an exit at market. */
+export const isLessSure = (
+  earlier: StrategyExecutionRecord,
+  later: StrategyExecutionRecord,
+): boolean => isExit(later) && isSentAtMarket(later.payload) && !isSentAtMarket(earlier.payload);
+
+/**
+ * Whether an earlier exit has still to close everything that a later one would, as the later one saw the
+ * position. One that the strategy asks for only once is for further shares, if any are left. A stop-loss may
+ * never fill.
+ */
+function coversExit(earlier: StrategyExecutionRecord, later: StrategyExecutionRecord): boolean {
+  if (!closesSameSide(earlier, later) || isStopLoss(earlier) || isLessSure(earlier, later))
+    return false;
+  const { quantity, orderRef } = earlier.payload;
+  const leaving = quantity - Math.abs(later.position?.fills?.[orderRef ?? ''] ?? 0);
+  return leaving >= (later.asksOnce ? countClosable(later) : later.payload.quantity);
+}
+
+/** Whether an earlier exit closes these shares, or waits for that. The position may not show yet that it has. */
+export const isClosing = (
   executions: readonly Execution[],
-  order: StrategyExecutionRecord,
+  waitingExits: readonly StrategyExecutionRecord[],
+  exit: StrategyExecutionRecord,
   now: number,
-): boolean => listObstacles(executions, order, now).some(({ record }) => coversExit(record, order));
+): boolean =>
+  [...waitingExits, ...listObstacles(executions, exit, now).map(({ record }) => record)].some(
+    (earlier) => coversExit(earlier, exit),
+  );

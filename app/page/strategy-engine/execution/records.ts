@@ -67,6 +67,15 @@ export const isOfSetTime = ({ evaluationKey }: Pick<StrategyExecutionRecord, 'ev
 /** The words of a reason: its figures change with every price. */
 export const withoutFigures = (reason: string | null) => reason?.replace(/[^\p{L}]+/gu, ' ');
 
+/** Returns how many shares exits like this one can close: the strategy's own, if it asks for no more. */
+export function countClosable({
+  position,
+  payload,
+}: Pick<StrategyExecutionRecord, 'position' | 'payload'>): number {
+  const { quantity: held = 0, ownQuantity: own = 0 } = position ?? {};
+  return Math.abs(Math.abs(own) >= payload.quantity ? own : held);
+}
+
 /** Identifies the order among the broker's fills. */
 export const referenceOf = ({ response, payload }: StrategyExecutionRecord) =>
   response?.orderRef ?? payload.orderRef;
