@@ -10,7 +10,7 @@ export { useClientStrategyEvaluations } from './use-client-strategy-evaluations'
 export { describePassedStop } from './orders/passed-stop';
 export { listOwnSymbols, planStrategies } from './plan-strategies';
 export { isPriceCurrent } from './price-age';
-export { describeAccount } from './strategy-account';
+export { labelAccount } from './strategy-account';
 export { openStateMemory } from './memory/open-state-memory';
 export type { StrategyPlan } from './types';
 export {

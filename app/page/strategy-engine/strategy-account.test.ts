@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { describeAccount } from './strategy-account';
+import { labelAccount } from './strategy-account';
 
 test.each([
   ['ib', 'Interactive Brokers', 'paper', 'Interactive Brokers (Paper)'],
@@ -9,6 +9,6 @@ test.each([
 ] as const)(
   'the account of %s named %s in %s mode is %s',
   (broker, brokerLabel, tradingMode, name) => {
-    expect(describeAccount({ broker, brokerLabel, tradingMode })).toBe(name);
+    expect(labelAccount({ broker, brokerLabel, tradingMode })).toBe(name);
   },
 );

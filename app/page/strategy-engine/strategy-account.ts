@@ -18,7 +18,7 @@ export function readStrategyAccount(
 }
 
 /** Interactive Brokers' label is the same for the paper and the live account. */
-export function describeAccount(account: StrategyAccount | null | undefined): string {
+export function labelAccount(account: StrategyAccount | null | undefined): string {
   if (!account) return 'unknown';
   const { broker, brokerLabel, tradingMode } = account;
   return broker === 'ib'
@@ -31,6 +31,6 @@ export class OtherAccountError extends AppError {
   override name = 'OtherAccountError';
 
   constructor(readonly activeAccount: StrategyAccount | null) {
-    super(codedText('ORDERS_GO_ELSEWHERE', { account: describeAccount(activeAccount) }));
+    super(codedText('ORDERS_GO_ELSEWHERE', { account: labelAccount(activeAccount) }));
   }
 }

@@ -6,7 +6,7 @@ import type { EvaluationCadence } from '../../../shared/strategy-evaluations';
 import { isRecord } from '../../../shared/value-readers';
 import { mayOwn, type SavedState } from '../memory/saved-state';
 import { isPriceCurrent, OLD_AFTER_SECONDS } from '../price-age';
-import { describeAccount } from '../strategy-account';
+import { labelAccount } from '../strategy-account';
 import { followsPrices } from './keys';
 import { isLate } from './schedule';
 
@@ -27,7 +27,7 @@ export function findMissingAccount(
   if (accountStatus === 'loading') return codedText('ACCOUNT_LOADING');
   if (!canTrade(strategy) || accountStatus === 'none') return null;
   if (elsewhere && accountName) {
-    return codedText('HELD_ELSEWHERE', { symbol, account: describeAccount(elsewhere.account) });
+    return codedText('HELD_ELSEWHERE', { symbol, account: labelAccount(elsewhere.account) });
   }
   const isUnsure = strategyShares === undefined && mayOwn(saved);
   if (strategyShares === null || isUnsure) return codedText('STRATEGY_SHARES_UNREADABLE');

@@ -55,14 +55,14 @@ export function decideTerms(
   };
 }
 
-export type OrderTerms = ReturnType<typeof decideTerms>;
+export type TicketTerms = ReturnType<typeof decideTerms>;
 
 /** Prices go out as typed or computed; the server rounds them to what can be traded. */
 export function buildOrderRequest(
   symbol: string,
   { side, orderType, locksPrice, ...ticket }: Ticket,
   figures: TicketFigures,
-  { outsideRth, tif, closesOnly }: Pick<OrderTerms, 'outsideRth' | 'tif' | 'closesOnly'>,
+  { outsideRth, tif, closesOnly }: Pick<TicketTerms, 'outsideRth' | 'tif' | 'closesOnly'>,
 ): ManualOrderRequest {
   const { quantity, price, takeProfit, stopLoss, stopLossLimit } = figures;
   const signal = signalOf(ticket);

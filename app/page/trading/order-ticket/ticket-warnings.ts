@@ -14,7 +14,7 @@ import { isSameSymbol } from '../../../shared/symbols';
 import { formatInteger } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
 import type { TicketFigures } from './order-figures';
-import type { OrderTerms } from './order-request';
+import type { TicketTerms } from './order-request';
 import { signalOf, type Ticket, type TicketHost } from './ticket';
 import { listExits } from './ticket-messages';
 import type { TradingAccount } from './use-trading-account';
@@ -23,7 +23,7 @@ interface OrderToCheck {
   ticket: Ticket;
   figures: TicketFigures;
   account: TradingAccount;
-  terms: OrderTerms;
+  terms: TicketTerms;
 }
 
 /**

@@ -21,7 +21,7 @@ import {
 import { useMinuteClock } from '../../foundation/layout';
 import { useStore } from '../../foundation/store';
 import { Badge, Button, classNames } from '../../foundation/ui';
-import { describeAccount, describePassedStop, isPriceCurrent } from '../../strategy-engine';
+import { labelAccount, describePassedStop, isPriceCurrent } from '../../strategy-engine';
 import { describeOrderPrice, formatOrderPrice } from '../../trading';
 import { useDesk } from '../desk/desk';
 import { describeError, describeUnsentExit, isHeldUntilOpen } from './record-error';
@@ -139,7 +139,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
           <span className="figure shrink-0">{describeTime(createdAt)}</span>
           {account && (
             <span className="shrink-0">
-              <WrittenText>{describeAccount(account)}</WrittenText>
+              <WrittenText>{labelAccount(account)}</WrittenText>
             </span>
           )}
           <span
@@ -154,7 +154,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
         </div>
         {isForOther && (
           <p role="alert" className="mt-1 text-sm text-loss">
-            {t('strategyApprovals.otherAccount', { account: describeAccount(account) })}
+            {t('strategyApprovals.otherAccount', { account: labelAccount(account) })}
           </p>
         )}
         {warning && (
