@@ -2,6 +2,7 @@ import { CircleAlert, CircleCheck, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { etTimeOf } from '../../../shared/market-time';
 import { endOfDay } from '../../../shared/order-day-end';
+import { isSentAtMarket } from '../../../shared/strategy-order-rules';
 import { isCryptoPair } from '../../../shared/symbols';
 import { isRegularSession } from '../../../shared/trading-calendar';
 import { absentFigure, formatFixed, formatMoment } from '../../foundation/format';
@@ -107,9 +108,8 @@ export function TicketSummary(props: TicketSummaryProps) {
   const kind = accountKinds[account.kind ?? 'unknown'];
   const pricing = { orderType: ticket.orderType, lockCapturedPrice: ticket.locksPrice };
   const obstacle = describeObstacle(t, props);
-  const isAtMarket = ticket.orderType === 'market' && !ticket.locksPrice;
   const isNewOrder = edit === null && quantity > 0;
-  const canWait = isNewOrder && account.kind !== null && !isAtMarket;
+  const canWait = isNewOrder && account.kind !== null && !isSentAtMarket(pricing);
   // On half days, that is earlier.
   const closesAt = etTimeOf(endOfDay({ symbol, outsideRth: false }, now))?.slice(0, 5);
 
