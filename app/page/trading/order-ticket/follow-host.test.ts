@@ -89,7 +89,7 @@ it('never lets a click do the opposite, when the position changes under the user
   expect(hold(opened, 60)).toMatchObject({ side: 'buy', quantity: '' });
 
   const part = enterFields(close, { quantity: '5' });
-  expect(hold(part, 5)).toMatchObject({ side: 'sell', quantity: '5' });
+  expect(hold(part, 8)).toMatchObject({ side: 'sell', quantity: '5' });
   expect(hold(part, 3)).toMatchObject({ side: 'sell', quantity: '3' });
   expect(hold(part, null)).toMatchObject({ side: 'sell', quantity: '' });
   expect(hold({ ...part, quantity: '95' }, 3)).toMatchObject({ quantity: '95' });
