@@ -11,7 +11,7 @@ import { NEWS_MS } from './references';
  * three minutes, and the time of a bar's last price is known only to the minute.
  */
 const MAX_AWAKE_AGE_MS = 60_000;
-export const MAX_AGE_MS = 240_000;
+const MAX_AGE_MS = 240_000;
 
 /** What happens so soon after a window was there isn't missed. */
 const SIGHT_MS = 10_000;

@@ -7,7 +7,7 @@ import type { Market } from '../market/market';
 import { stopRules } from './conditions';
 
 /** What a strategy enters that closes it minutes later. */
-export const VISIT: EntryTerms = {
+const VISIT: EntryTerms = {
   size: { shares: 5 },
   stopPercent: 1,
   targetPercent: null,

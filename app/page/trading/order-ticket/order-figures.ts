@@ -27,7 +27,7 @@ const quantityOf = ({ edit, quantity }: Ticket): number =>
   edit && quantity === String(edit.quantity) ? edit.quantity : readQuantity(quantity);
 
 /** An exit's price, and its profit or loss there. */
-export interface ExitFigures {
+interface ExitFigures {
   price: number;
   amount: number;
 }
