@@ -58,7 +58,7 @@ function describeLostExits({ stopLoss, cancelledOrders }: FailedExit): CodedText
   return isExplained ? texts : [codedText('EXITS_CANCELLED')];
 }
 
-/** Returns why an exit has failed, and what became of the others. Whether it was sent is its outcome. */
+/** Returns why an exit has failed, and what became of the others. Its `outcome` tells whether it was sent. */
 export const describeFailedExit = (exit: FailedExit): CodedText[] => [
   textOfReply(exit),
   ...describeLostExits(exit),

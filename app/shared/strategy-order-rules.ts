@@ -88,8 +88,8 @@ export const isStopLoss = ({ payload }: Exit): boolean =>
   payload?.intent === 'exit' && payload.orderType === 'stop';
 
 /**
- * Whether an earlier order doesn't hold up a later one: it changes the position of another account, or it is a
- * stop-loss, which has sold nothing yet and only holds up the next one.
+ * Whether a later order needn't wait after an earlier one: that changes the position of another account, or it is a
+ * stop-loss, which has sold nothing yet. Only the next stop-loss waits for it.
  */
 export const letsPass = (earlier: Exit, later: Exit): boolean =>
   isElsewhere(earlier, later) || (isStopLoss(earlier) && !isStopLoss(later));

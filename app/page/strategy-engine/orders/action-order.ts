@@ -39,7 +39,7 @@ const readIntent = (action: StrategyAction): string =>
 export const asksToClose = (action: StrategyAction): boolean =>
   action.type === 'close_position' || readIntent(action) === 'exit';
 
-/** Whether the order is an exit, whatever side and words it has. The match's signal counts for actions without one. */
+/** Whether the action itself asks for an exit. Without an intent, its signal decides, or else the match's. */
 export const isClosing = (action: StrategyAction, signal: StrategySignalDirection | null) =>
   asksToClose(action) || (!readIntent(action) && (action.signal ?? signal) === 'exit');
 

@@ -3,7 +3,7 @@ import type { OrderSide } from '../../../shared/manual-orders';
 import type { StrategyContext, StrategyPosition } from '../../../shared/strategy-context';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 
-/** Where a strategy only looks after what it has bought, the user's shares are none of its business. */
+/** Returns the context with the position that may be traded: its own, if the strategy only looks after that. */
 export const tradedContextOf = ({ context, isExitOnly }: ClientStrategyEvaluation) =>
   isExitOnly ? { ...context, position: context.ownPosition } : context;
 

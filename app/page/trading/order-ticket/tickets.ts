@@ -24,7 +24,7 @@ export const noTickets: Tickets = {
   shown: null,
 };
 
-/** Ends with another number once the records have another form. */
+/** Change its number whenever the form of the records changes. */
 const KEY = 'order_tickets_1';
 
 function restore(stored: Ticket): Ticket {
