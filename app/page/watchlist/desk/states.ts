@@ -166,7 +166,7 @@ export const initialStrategies = {
 };
 export type StrategiesState = typeof initialStrategies;
 
-export interface DirectionRequest {
+export interface DirectionRequestState {
   loading: boolean;
   failure: { message: string; httpStatus: number | null; details: string | null } | null;
 }
@@ -178,7 +178,7 @@ export const initialDirection = {
   /** As typed. */
   targetPercent: '0.5',
   /** The latest ones by symbol and choices. */
-  requests: {} as Readonly<Record<string, DirectionRequest>>,
+  requests: {} as Readonly<Record<string, DirectionRequestState>>,
   predictions: {} as Readonly<Record<string, StoredDirectionPrediction>>,
 };
 export type DirectionState = typeof initialDirection;

@@ -15,7 +15,7 @@ import {
 } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
-import type { DirectionRequest, DirectionState } from '../desk/states';
+import type { DirectionRequestState, DirectionState } from '../desk/states';
 import type { DirectionProviderChoice, StoredDirectionPrediction } from '../types';
 import { readDirectionContext } from './direction-context';
 import {
@@ -25,7 +25,7 @@ import {
   readTargetPercent,
 } from './prediction-store';
 
-const idle: DirectionRequest = { loading: false, failure: null };
+const idle: DirectionRequestState = { loading: false, failure: null };
 
 const logger = createLogger('WatchList');
 
@@ -65,7 +65,7 @@ export const findShownRequest = (direction: DirectionState, symbol: string | nul
   direction.requests[requestKey(direction, symbol)] ?? idle;
 
 /** Once the user has seen its failure. */
-export function dropRequest({ direction }: Desk, seen: DirectionRequest): void {
+export function dropRequest({ direction }: Desk, seen: DirectionRequestState): void {
   direction.set(({ requests }) => ({
     requests: Object.fromEntries(Object.entries(requests).filter(([, one]) => one !== seen)),
   }));
@@ -137,7 +137,7 @@ export async function requestDirectionPredictions(
   if (!symbol || !context || findShownRequest(direction.get(), symbol).loading) return;
 
   const key = requestKey(direction.get(), symbol);
-  const update = (request: DirectionRequest) =>
+  const update = (request: DirectionRequestState) =>
     direction.set(({ requests }) => ({ requests: { ...requests, [key]: request } }));
   const targetPercent = readTargetPercent(text);
   if (targetPercent === null) {
