@@ -41,7 +41,7 @@ export function endOfDay(
 
 /**
  * Returns when an order ends with its day, or null if it doesn't. A strategy's entry does at any broker, since the
- * strategy decides anew each day. For any other order, it takes a `broker` that ends those for a day.
+ * strategy decides anew each day. Any other order does only at a `broker` that ends orders for a day.
  */
 export function findOrderEnd(
   order: Pick<BrokerOrder, 'symbol' | 'outsideRth' | 'orderRef' | 'orderTime'> &

@@ -96,7 +96,7 @@ export interface PythonStrategySaveRequest {
   description?: string;
   status?: string;
   code: string;
-  /** The version that it changes, for a change that waits for the user. Only that one is overwritten. */
+  /** Of a change that has waited for the user: the version that it was made for. No other is overwritten. */
   revises?: string;
 }
 

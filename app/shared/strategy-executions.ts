@@ -45,7 +45,7 @@ export interface StrategyExecutionRecord {
   symbol: string;
   /** ISO 8601 UTC. */
   createdAt: string;
-  /** Of a stop-loss whose approval has followed the price since. */
+  /** Of a stop-loss whose card has followed the price since: when the user was first asked. */
   firstAskedAt?: string;
   /** The account and the symbol's position when the strategy matched. Null in older records. */
   account: StrategyAccount | null;

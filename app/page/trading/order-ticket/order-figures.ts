@@ -43,8 +43,8 @@ const closesShares = (ticket: Ticket): boolean =>
 const isStopLoss = (ticket: Ticket): boolean => ticket.orderType === 'stop' && closesShares(ticket);
 
 /**
- * The text in the price field. A stop-loss has no trigger until there is a chosen one: at the market price,
- * it would close the position at once.
+ * The text in the price field. A stop-loss has no trigger until the user chooses one: at the market price, it
+ * would close the position at once.
  */
 export function priceTextOf(ticket: Ticket, lastPrice: number | null): string {
   const { orderType, prices, marketPrice } = ticket;

@@ -25,7 +25,7 @@ export function decideTerms(
   const closesOnly = isSignalExit || (signal === null && quantity <= closable);
   const isStopLoss = orderType === 'stop' && closesOnly;
   const isSecondStop = isStopLoss && countShares(exits.filter(isStopOrder)) + quantity > closable;
-  // In thin trade, a dip of some minutes would set off a stop-loss. A strategy buys only while its own works.
+  // In thin trade, a dip of some minutes would set off a stop-loss. A strategy enters only while its stop-loss works.
   const outsideRth =
     brokerTraits[broker].hasExtendedBrackets && (isCryptoPair(symbol) || !(isStopLoss || entryRef));
   const tif = timeInForceOf({

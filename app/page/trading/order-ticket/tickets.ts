@@ -36,7 +36,7 @@ function restore(stored: Ticket): Ticket {
     isSending: false,
     isLeft: true,
   };
-  // The reload has ended what the ticket said about an order that may have reached the broker.
+  // The reload has lost the message that the order may have reached the broker.
   return stage === 'sent' || isUnsure(stored) ? clearOrder(ticket, outdated) : ticket;
 }
 
@@ -59,7 +59,7 @@ export const changeTicket =
     return ticket ? { bySymbol: { ...bySymbol, [symbol]: change(ticket) } } : {};
   };
 
-/** Shows a symbol's ticket. What was sent from the last one has been seen with its result, and is over. */
+/** Shows a symbol's ticket. The user has seen what became of an order that was sent from the last one. */
 export function showTicket(tickets: Store<Tickets>, symbol: string): void {
   const { shown } = tickets.get();
   const end = (ticket: Ticket): Ticket =>
