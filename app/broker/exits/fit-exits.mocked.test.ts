@@ -56,8 +56,7 @@ test('a stop-loss stays while a broker has lost the position for a moment', asyn
 });
 
 /** Opens the app for five minutes. */
-async function openBriefly(left: number) {
-  broker.position = left;
+async function openBriefly() {
   const protection = openProtection(Date.now);
   const stopLooking = lookAfterExits({ router: openRouter(protection), protection });
   await vi.advanceTimersByTimeAsync(300_000);
@@ -69,10 +68,11 @@ test('a stop-loss is reduced also if the app is never open for long', async () =
   const day = 86_400_000;
   vi.setSystemTime(now() + day);
   // Others are gone meanwhile.
-  await openBriefly(4);
+  broker.position = 4;
+  await openBriefly();
   expect(broker.calls).toEqual([]);
   vi.setSystemTime(now() + 2 * day);
-  await openBriefly(4);
+  await openBriefly();
   expect(broker.calls).toEqual(['stop for 4']);
 });
 
