@@ -59,7 +59,7 @@ export const changeTicket =
     return ticket ? { bySymbol: { ...bySymbol, [symbol]: change(ticket) } } : {};
   };
 
-/** Shows a symbol's ticket. The user has seen what became of an order that was sent from the last one. */
+/** Shows a symbol's ticket. An order sent from the last one is over: the user has seen what became of it. */
 export function showTicket(tickets: Store<Tickets>, symbol: string): void {
   const { shown } = tickets.get();
   const end = (ticket: Ticket): Ticket =>
