@@ -96,8 +96,17 @@ function findUntoldExits(evidence: Evidence, at: number, changes: PositionChange
       const wasMoved = evidence.computer.person.edits.some(
         (edit) => edit.symbol === symbol && edit.at <= time && edit.at > time - MINUTE_MS,
       );
+      // Together with an unread notice about the entry, nothing has changed.
+      const undoesNotice = evidence.computer.looks
+        .filter((look) => look.at <= time && look.at > time - 3 * MINUTE_MS)
+        .flatMap(({ missedChanges }) => missedChanges)
+        .some(
+          (change) =>
+            change.symbol === symbol && isSameCount(change.before, countAt(evidence, symbol, time)),
+        );
       return (
         !wasMoved &&
+        !undoesNotice &&
         // What no fill explains may be the user's doing, and is believed only after a while.
         !evidence.entered.some(isSince(time - MINUTE_MS)) &&
         !evidence.fills.filter(isSince(time)).some(isOfUser) &&
