@@ -271,6 +271,34 @@ describe('an approval', () => {
     expect(page.getView().pendingManualRecords).toMatchObject([{ strategyId: 's2' }]);
   });
 
+  const sale = { symbol: 'AAPL', action: 'SELL', quantity: 50, execTime: timeAt(-1) } as const;
+  const isMatched = false;
+  test.each<[string, object[], Match, number]>([
+    ['is withdrawn', [sale], { isMatched }, 0],
+    ['is withdrawn if the user holds others', [sale], { isMatched, position: 30 }, 0],
+    ['stays if a broker has only lost them', [], { isMatched }, 1],
+    [
+      'stays if nobody knows whose are left',
+      [sale],
+      { isMatched, position: 30, ownShares: null },
+      1,
+    ],
+  ])(
+    'to sell shares that the account still showed after their sale %s',
+    async (_, fills, next, cards) => {
+      const page = await openPage();
+      const entry = { enabled: true, side: 'close', quantity: 50 } as const;
+      const definition = { ...manual.definition, entry };
+      await page.evaluate(
+        [{ definition, position: 80, ownShares: 50 }],
+        fills as BrokerExecution[],
+      );
+      expect(page.getView().pendingManualRecords).toHaveLength(1);
+      await page.evaluate([{ definition, ...next }], fills as BrokerExecution[]);
+      expect(page.getView().pendingManualRecords).toHaveLength(cards);
+    },
+  );
+
   test('of a new position isn’t held back by the card of a closed one', async () => {
     const page = await openPage();
     const definition = {

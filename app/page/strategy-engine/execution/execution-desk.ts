@@ -75,6 +75,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   const waitingRuns = new Map<string, ClientStrategyEvaluation>();
 
   function handleRuns(): void {
+    // The exit of a new position would take the card of an old one for its own.
+    approvals.expireOutdated();
     for (const run of inputs.runs) if (run.report) waitingRuns.set(executionKeyOf(run), run);
     if (log.isLoading()) return;
     waitingRuns.forEach(handleRun);
@@ -88,7 +90,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
 
   function onRead(): void {
     handleRuns();
-    expireOutdated();
+    publish();
   }
 
   function expireOutdated(): void {
@@ -113,9 +115,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
 
     /** Processes new evaluations, risk limits and fills. */
     update(changed: ExecutionInputs): void {
-      const { fills, strategies } = inputs;
+      const { fills } = inputs;
       inputs = changed;
-      if (changed.strategies !== strategies) approvals.expireOutdated();
       handleRuns();
       if (changed.fills !== fills) publish();
     },

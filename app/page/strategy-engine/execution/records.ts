@@ -67,13 +67,14 @@ export const isOfSetTime = ({ evaluationKey }: Pick<StrategyExecutionRecord, 'ev
 /** The words of a reason: its figures change with every price. */
 export const withoutFigures = (reason: string | null) => reason?.replace(/[^\p{L}]+/gu, ' ');
 
-/** Returns how many shares exits like this one can close: the strategy's own, if it asks for no more. */
-export function countClosable({
-  position,
-  payload,
-}: Pick<StrategyExecutionRecord, 'position' | 'payload'>): number {
-  const { quantity: held = 0, ownQuantity: own = 0 } = position ?? {};
-  return Math.abs(Math.abs(own) >= payload.quantity ? own : held);
+/** Whether an exit is for the strategy's own shares: it asks for no more. */
+export const isForOwn = ({ position, payload }: StrategyExecutionRecord): boolean =>
+  Math.abs(position?.ownQuantity ?? 0) >= payload.quantity;
+
+/** Returns how many shares exits like this one can close. */
+export function countClosable(exit: StrategyExecutionRecord): number {
+  const { quantity = 0, ownQuantity = 0 } = exit.position ?? {};
+  return Math.abs(isForOwn(exit) ? ownQuantity : quantity);
 }
 
 /** Identifies the order among the broker's fills. */
