@@ -316,6 +316,8 @@ test('an exit waits for another one, and gets the code ORDER_SENT_BEFORE if an e
   await expect(send(50)).rejects.toMatchObject(later);
   await send(50, { status: 'error', outcome: 'refused', isWithdrawn: true });
   await expect(send(50)).rejects.toMatchObject(later);
+  // An entry doesn't, since the position is as before.
+  await send(50, { payload: undefined });
 
   // After a reload. Shares were bought meanwhile.
   const ofSignal = { symbol: 'MSFT', evaluationKey: '1 min|15:01' };

@@ -81,7 +81,7 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
     const sentAt = Date.parse(earlier.serverReceivedAt);
     if (now - sentAt > MAX_DAY_MS) return;
     // The broker would refuse the next exit, too, and get one at each price.
-    const isRefusedExit = earlier.payload?.intent === 'exit' && earlier.outcome === 'refused';
+    const isRefusedExit = earlier.outcome === 'refused' && closesSameSide(earlier, order);
     if (earlier.isWithdrawn && !isRefusedExit) withdrawn.add(earlier.id);
     const isOfStrategy =
       earlier.strategyId === strategyId && isSameSymbol(readText(earlier.symbol), readText(symbol));
