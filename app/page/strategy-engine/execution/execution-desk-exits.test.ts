@@ -257,9 +257,9 @@ describe('an exit', () => {
           actions: [{ type: 'signal', summary: '', payload: { orderPayload: { quantity } } }],
         },
       ]);
-    await sell(50, true);
+    await sell(40, true);
     await vi.advanceTimersByTimeAsync(500);
-    await sell(30, true);
+    await sell(40, true);
     // A strategy that matches at every price asks for the same again and again.
     await vi.advanceTimersByTimeAsync(500);
     await sell(20, false);
@@ -267,8 +267,33 @@ describe('an exit', () => {
     server.exitFailure = null;
     await vi.advanceTimersByTimeAsync(130_000);
     const sent = server.lines.filter(({ status }) => status === 'live_submitted');
-    expect(sent.map(({ payload }) => payload!.quantity).sort()).toEqual([30, 50]);
+    expect(sent.map(({ payload }) => payload!.quantity).sort()).toEqual([40, 40]);
     expect(page.getView().failedRecords).toEqual([]);
+  });
+
+  test('of a half is asked for twice, although a strategy that notes each price repeats it', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    const close = vi.spyOn(server.api, 'closePosition');
+    const entry = { ...closeAll, quantityMode: undefined, quantity: 50 };
+    for (let run = 1; run <= 20; run++) {
+      await page.evaluate([
+        { ...leave, definition: { ...leave.definition, entry }, asksOnce: true },
+      ]);
+      await vi.advanceTimersByTimeAsync(500);
+    }
+    expect(new Set(close.mock.calls.map(([{ orderRef }]) => orderRef)).size).toBe(2);
+  });
+
+  test('that fails for another quantity at each price is reported once', async () => {
+    const page = await openPage();
+    server.exitFailure = { outcome: 'refused' };
+    for (const quantity of [50, 51, 52]) {
+      const entry = { ...closeAll, quantityMode: undefined, quantity };
+      await page.evaluate([{ ...leave, definition: { ...leave.definition, entry } }]);
+      await vi.advanceTimersByTimeAsync(500);
+    }
+    expect(server.lines).toHaveLength(1);
   });
 
   test('that may no longer go out by itself waits for the user', async () => {

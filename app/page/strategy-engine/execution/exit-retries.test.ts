@@ -21,7 +21,7 @@ describe('an exit', () => {
     vi.setSystemTime('2026-03-02T20:55:00.000Z');
     const page = await openPage();
     server.positions = { AAPL: 100 };
-    server.exitFailure = { outcome: 'notSent' };
+    server.exitFailure = { outcome: 'notSent', wasAnnounced: true };
     const match = { ...leave, time: new Date().toISOString() };
     await page.evaluate([match]);
     await vi.advanceTimersByTimeAsync(22_000);
@@ -131,17 +131,23 @@ describe('an exit', () => {
     expect(page.outcomes()).toEqual([['error', 'No answer.']]);
   });
 
-  test('that the broker refuses each minute has one card and is no trade, also after a reload', async () => {
+  const atLimit = (limitPrice: number): Match['actions'] => {
+    const orderPayload = { orderType: 'limit', limitPrice, quantity: 100 };
+    return [{ type: 'signal', summary: '', payload: { orderPayload } }];
+  };
+  test.each<[string, (run: number) => Match]>([
+    ['at market', () => leave],
+    ['by a strategy that notes something in each run', () => ({ ...leave, asksOnce: true })],
+    ['at the newest price', (run) => ({ position: 100, signal: 'exit', actions: atLimit(run) })],
+  ])('that the broker refuses each minute has one card and is no trade: %s', async (_, ask) => {
     const page = await openPage();
     server.positions = { AAPL: 100 };
     server.exitFailure = { outcome: 'refused', error: 'Halted.', wasAnnounced: true };
-    await page.evaluate([leave]);
+    await page.evaluate([ask(100)]);
     const [first] = page.getView().failedRecords;
-    for (let minute = 1; minute <= 3; minute++) {
+    for (let run = 101; run <= 106; run++) {
       await vi.advanceTimersByTimeAsync(30_000);
-      await page.evaluate([leave]);
-      await vi.advanceTimersByTimeAsync(30_000);
-      await page.evaluate([leave]);
+      await page.evaluate([ask(run)]);
     }
     expect(server.lines.filter(({ status }) => status === 'submitting')).toHaveLength(4);
     expect(page.getView().failedRecords).toEqual([first]);

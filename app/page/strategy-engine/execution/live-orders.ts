@@ -94,11 +94,13 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
     const hasCard =
       // Whoever stopped the strategy expects no entries.
       record.payload.intent === 'exit' || !isRefusedFor(outcome, 'STRATEGY_NOT_ACTIVE');
-    // A strategy that matches at every price fails for the same reason again and again.
-    const isNew = (wasRetried && !isRetried) || !isReported(journal.list(), outcome);
+    // A strategy that matches at every price fails for the same reason again and again. But the next page load
+    // has to know each exit that waits.
+    const isNew = wasRetried !== isRetried || !isReported(journal.list(), outcome);
     if (isNew) journal.note({ ...outcome, isRetried }, { hasCard });
     // Or it would count as sent after a reload.
-    else if (outcome.isWithdrawn) void api.log({ ...outcome, isRetried });
+    else if (outcome.isWithdrawn)
+      void api.log({ ...outcome, isRetried, status: isRetried ? 'error' : 'expired' });
   }
 
   return {

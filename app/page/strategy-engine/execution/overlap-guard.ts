@@ -69,25 +69,25 @@ export const isLessSure = (
 ): boolean => isExit(later) && isSentAtMarket(later.payload) && !isSentAtMarket(earlier.payload);
 
 /**
- * Whether an earlier exit has still to close everything that a later one would, as the later one saw the
- * position. One that the strategy asks for only once is for further shares, if any are left. A stop-loss may
- * never fill.
+ * Whether earlier exits close all that this one would, or wait for that. The position may not show yet that they
+ * have. One that the strategy asks for only once is for further shares, if any are left. A stop-loss may never
+ * fill.
  */
-function coversExit(earlier: StrategyExecutionRecord, later: StrategyExecutionRecord): boolean {
-  if (!closesSameSide(earlier, later) || isStopLoss(earlier) || isLessSure(earlier, later))
-    return false;
-  const { quantity, orderRef } = earlier.payload;
-  const leaving = quantity - Math.abs(later.position?.fills?.[orderRef ?? ''] ?? 0);
-  return leaving >= (later.asksOnce ? countClosable(later) : later.payload.quantity);
-}
-
-/** Whether an earlier exit closes these shares, or waits for that. The position may not show yet that it has. */
-export const isClosing = (
+export function isClosing(
   executions: readonly Execution[],
   waitingExits: readonly StrategyExecutionRecord[],
   exit: StrategyExecutionRecord,
   now: number,
-): boolean =>
-  [...waitingExits, ...listObstacles(executions, exit, now).map(({ record }) => record)].some(
-    (earlier) => coversExit(earlier, exit),
-  );
+): boolean {
+  const { position, payload, asksOnce } = exit;
+  const obstacles = listObstacles(executions, exit, now).map(({ record }) => record);
+  const earlier = new Map([...waitingExits, ...obstacles].map((one) => [one.id, one]));
+  const leaving = [...earlier.values()]
+    .filter((one) => closesSameSide(one, exit) && !isStopLoss(one) && !isLessSure(one, exit))
+    .map(
+      ({ payload: { quantity, orderRef } }) =>
+        quantity - Math.abs(position?.fills?.[orderRef ?? ''] ?? 0),
+    )
+    .reduce((sum, shares) => sum + shares, 0);
+  return leaving > 0 && leaving >= (asksOnce ? countClosable(exit) : payload.quantity);
+}

@@ -8,7 +8,7 @@ import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
-import { isStopLoss, sumFillsByOrder } from '../../../shared/strategy-order-rules';
+import { sumFillsByOrder } from '../../../shared/strategy-order-rules';
 import { explain } from '../../../shared/strategy-outcomes';
 import { rulesOf } from '../../../shared/strategy-rules';
 import { canonicalSymbol } from '../../../shared/symbols';
@@ -27,10 +27,10 @@ export function strategySymbolKey({ strategyId, symbol }: OfStrategy): string {
   return `${strategyId}:${canonicalSymbol(symbol)}`;
 }
 
-/** Equal for duplicate orders. A stop-loss that is refused would be at the next price, too. */
+/** Equal for duplicate orders. An exit that is refused would be at the next price, too. */
 export function orderIntentKey({ payload, ...owner }: StrategyOrderOwner): string {
   const { side, orderType, quantity, limitPrice, stopPrice } = payload;
-  const prices = isStopLoss({ payload }) ? [] : [limitPrice ?? '', stopPrice ?? ''];
+  const prices = payload.intent === 'exit' ? [] : [limitPrice ?? '', stopPrice ?? ''];
   return [strategySymbolKey(owner), side, orderType, quantity, ...prices].join(':');
 }
 

@@ -60,12 +60,9 @@ export const findReachedLimit = ({ reasons = [] }: StrategyExecutionRecord) =>
     .flatMap((titles): readonly CodedText[] => (typeof titles === 'object' ? titles : []))
     .find(({ values }) => values?.['limit'] !== undefined);
 
-function reasonOf({ createdAt, payload, position, error }: StrategyExecutionRecord): string {
-  const { intent, quantity } = payload;
-  // A refused exit of another part, or from another position, which the average cost identifies, is reported again.
-  const part = intent === 'exit' ? quantity : null;
-  return [etDateOf(createdAt), intent, part, position?.averageCost, withoutFigures(error)].join();
-}
+const reasonOf = ({ createdAt, payload, position, error }: StrategyExecutionRecord) =>
+  // The average cost identifies the position: a refused exit from another one is reported again.
+  [etDateOf(createdAt), payload.intent, position?.averageCost, withoutFigures(error)].join();
 
 /**
  * Whether the page has reported this refusal since the strategy's last order in the symbol. A strategy
