@@ -130,8 +130,9 @@ function findFalse(evidence: Evidence, changes: PositionChange[]) {
         !wasSeen(evidence, fill.time) ||
         // Without a connection, a window may seem to be closed.
         evidence.computer.offline.some(({ from, to }) => fill.time >= from && fill.time <= to) ||
-        // Whoever was there when it filled may have left at that moment.
-        (wasWaiting(evidence, fill, fill.time) && !couldRead(evidence, fill.time, foundTime)));
+        // Whoever was there when it filled may have come or left at that moment.
+        (wasWaiting(evidence, fill, fill.time) &&
+          !couldRead(evidence, fill.time - MINUTE_MS, foundTime)));
     const isTrue =
       // An account that was reset has forgotten them.
       evidence.fills.every(({ time }) => time > foundTime) ||
