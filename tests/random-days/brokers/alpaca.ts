@@ -100,6 +100,7 @@ export class DayAlpaca implements DayBroker {
       entryId: order.parent?.id ?? null,
       orderRef: this.referenceOf(order),
       placedAt: order.submittedAt,
+      endedAt: isOpen(order) ? undefined : order.updatedAt,
     }));
 
   findPrice = (symbol: string) => this.market.latestPrice(symbol, this.clock.now);

@@ -21,6 +21,8 @@ export interface PlacedOrder {
   orderRef: string | null;
   /** Milliseconds since 1970. */
   placedAt: number;
+  /** When it filled or was cancelled, where the broker tells. */
+  endedAt?: number;
 }
 
 /** A broker of the day, with the user's account there. */

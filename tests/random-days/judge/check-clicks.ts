@@ -87,12 +87,13 @@ export const checkClicks: Check = (evidence) => {
 function findFalseHint(evidence: Evidence, { at, symbol, hints }: Click, isWhole: boolean) {
   const { quantity = 0 } = findHolding(symbol, at, evidence) ?? {};
   const since = goBack(evidence, at, NEWS_MS);
-  const hasJustOrdered = evidence.orders.some(
-    (one) => one.symbol === symbol && one.placedAt < at && one.placedAt > since,
+  const isRecent = (time = -Infinity) => time < at && time > since;
+  const haveOrdersChanged = evidence.orders.some(
+    (one) => one.symbol === symbol && (isRecent(one.placedAt) || isRecent(one.endedAt)),
   );
   // The day's orders end then.
   const hasJustClosed = isRegularSession(since) && !isRegularSession(at);
-  if (hasJustOrdered || hasJustClosed || hasJustChanged(evidence, symbol, at)) return undefined;
+  if (haveOrdersChanged || hasJustClosed || hasJustChanged(evidence, symbol, at)) return undefined;
   const held = ` position of ${Math.abs(Math.trunc(quantity))} `;
   return hints.find((hint) =>
     / refuses a market order | takes no second order /.test(hint)

@@ -6,6 +6,8 @@ import { clientStrategyOf } from './references';
 
 export interface ClosedTrade {
   owner: string;
+  /** Whose order has closed it. */
+  sender: string;
   orderId: string;
   closedAt: number;
   quantity: number;
@@ -67,7 +69,15 @@ export function divideShares(
       const { averagePrice } = own;
       const pnl = (averagePrice - price) * closed;
       const cost = Math.abs(closed) * averagePrice;
-      trades.push({ owner, orderId, closedAt: time, quantity: Math.abs(closed), pnl, cost });
+      trades.push({
+        owner,
+        sender,
+        orderId,
+        closedAt: time,
+        quantity: Math.abs(closed),
+        pnl,
+        cost,
+      });
       own.quantity += closed;
       left -= closed;
       if (own.quantity === 0) owners.delete(owner);
