@@ -1,7 +1,7 @@
 import { isSameAccount } from '../../../shared/account-names';
 import type { BrokerExecution } from '../../../shared/broker-records';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
-import { countShares, coverOf, isOnSide } from '../../../shared/exit-cover';
+import { countShares, coverOf, isOnSide, isStopOrder } from '../../../shared/exit-cover';
 import { roundToTick } from '../../../shared/price-decimals';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
@@ -39,6 +39,9 @@ import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;
 
+/** For so long, an account may still show shares that were sold. */
+const MAX_LAG_MS = 60_000;
+
 /**
  * What the user rejects is the strategy's reason. A set time is a new one, whatever the strategy says, and so
  * are further shares for a stop-loss.
@@ -73,13 +76,16 @@ export function createApprovals({
   now,
 }: ApprovalsOptions) {
   /**
-   * Whether the shares have been sold. The strategy may have asked since, as long as the account still showed
-   * them. Only a fill proves the sale: a broker may lose a position for some minutes.
+   * Whether the shares have been sold. The strategy may have asked right after that, while the account still
+   * showed them. Only a fill proves the sale: a broker may lose a position for some minutes.
    */
   function isClosed(exit: Execution, fills: readonly BrokerExecution[]): boolean {
     const run = findRun(exit);
     const hasSale = fills.some(
-      (fill) => isSameSymbol(fill.symbol, exit.symbol) && isOnSide(fill, exit.payload.side),
+      (fill) =>
+        isSameSymbol(fill.symbol, exit.symbol) &&
+        isOnSide(fill, exit.payload.side) &&
+        Date.parse(fill.execTime) > Date.parse(exit.createdAt) - MAX_LAG_MS,
     );
     return (
       wasClosedSince(exit, fills) || (hasSale && run !== undefined && !isHeld(exit, run.context))
@@ -156,6 +162,7 @@ export function createApprovals({
     const openOrders = findRun(exit)?.context.openOrders ?? [];
     const working = coverOf({ positions: [], openOrders }, symbol, side).exits.filter(
       (order) =>
+        isStopOrder(order) === isStopLoss(exit) &&
         (order.auxPrice || order.lmtPrice) === price &&
         // Another strategy's is for other shares than its own.
         (!isForOwn(exit) || !isOfStrategy(order) || isOrderOf(exit.strategyId, order.orderRef)),

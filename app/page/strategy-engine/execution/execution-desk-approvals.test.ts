@@ -271,11 +271,12 @@ describe('an approval', () => {
   });
 
   const sale = { symbol: 'AAPL', action: 'SELL', quantity: 50, execTime: timeAt(-1) } as const;
+  const saleBefore = { ...sale, execTime: timeAt(-3600) };
   const isMatched = false;
   test.each<[string, object[], Match, number]>([
     ['is withdrawn', [sale], { isMatched }, 0],
     ['is withdrawn if the user holds others', [sale], { isMatched, position: 30 }, 0],
-    ['stays if a broker has only lost them', [], { isMatched }, 1],
+    ['stays if a broker has only lost them', [saleBefore], { isMatched }, 1],
     [
       'stays if nobody knows whose are left',
       [sale],

@@ -178,8 +178,9 @@ describe('a stop-loss', () => {
     ] as const;
     for (const [symbol, stop, terms, cards] of cases) {
       const order = { symbol, filled: 0, remaining: 10, parentId: null, orderRef: null };
+      const ofStop = { orderType: 'STP LMT', action: 'SELL', auxPrice: 91.33 } as const;
       const openOrders = [
-        { ...order, orderId: 'stop', action: 'SELL', auxPrice: 91.33, ...terms } as const,
+        { ...order, ...ofStop, orderId: 'stop', ...terms },
         { ...order, orderId: 'entry', action: 'BUY' } as const,
       ];
       await page.evaluate([{ ...stop, ...manual, symbol, position: 12, openOrders }]);

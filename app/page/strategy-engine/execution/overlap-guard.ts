@@ -62,11 +62,14 @@ export function findOverlap(
     : codedText('STRATEGY_COOLING_DOWN', { strategy, symbol, seconds: first.seconds });
 }
 
-/** A limit order may never fill, so it doesn't stand for an exit at market. */
+const isAtLimit = ({ payload }: StrategyExecutionRecord) =>
+  payload.orderType !== 'stop' && !isSentAtMarket(payload);
+
+/** An exit at a limit may never fill, so it only stands for another one. */
 export const isLessSure = (
   earlier: StrategyExecutionRecord,
   later: StrategyExecutionRecord,
-): boolean => isExit(later) && isSentAtMarket(later.payload) && !isSentAtMarket(earlier.payload);
+): boolean => isExit(later) && isAtLimit(earlier) && !isAtLimit(later);
 
 /**
  * Whether earlier exits close all that this one would, or wait for that. The position may not show yet that they
