@@ -111,8 +111,6 @@ export interface BrokerOrder extends Traded {
   /** Interactive Brokers only. */
   permId: OrderId | null;
   orderRef: string | null;
-  /** The strategy that has sent it, as `StrategyShares` names it. Added by the server. */
-  owner?: string;
   /** ISO 8601. */
   execTime: string | null;
   orderTime: string | null;

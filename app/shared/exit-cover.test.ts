@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { BrokerOrder } from './broker-records';
-import { countBare, countShares, coverOf, shrinkExits, wholeShares } from './exit-cover';
+import { countBare, countShares, coverOf, wholeShares } from './exit-cover';
 
 const order = (orderId: string, fields: Partial<BrokerOrder> = {}) =>
   ({
@@ -80,15 +80,4 @@ test('shares of the user and of a strategy that has sold short hide each other',
   expect(coverOf(holdings, 'BRK.B', 'sell')).toMatchObject({ held: 70, owned: 100, exits: [] });
   const exits = [{ remaining: 30 }];
   expect(coverOf(holdings, 'BRK.B', 'buy')).toMatchObject({ held: 0, owned: 30, exits });
-});
-
-test('a stop-loss for fewer shares than its take-profit leaves room for a strategy’s', () => {
-  const exits = [
-    order('target', { parentId: 'a', remaining: 6 }),
-    stop('a', { remaining: 3 }),
-    stop('b', { remaining: 10, owner: 'b' }),
-  ];
-  // Of the user's 6 shares, 2 are left.
-  const reductions = shrinkExits(12, exits, { ofStrategies: [{ owner: 'b', shares: 10 }] });
-  expect(reductions).toMatchObject([{ order: { orderId: 'a stop' }, quantity: 2 }]);
 });

@@ -4,6 +4,7 @@
  */
 import type { BrokerOrder, BrokerPosition, StrategyShares } from './broker-records';
 import type { ManualOrderPayload, OrderSide } from './manual-orders';
+import { isOfStrategy, readOwner } from './strategy-order-rules';
 import { isSameSymbol } from './symbols';
 
 /** Of an account, in all symbols. */
@@ -19,8 +20,6 @@ export interface ExitCover {
   held: number;
   /** Also those that somebody else's shares in the other direction hide. */
   owned: number;
-  /** What strategies own of them. The rest is the user's. */
-  ofStrategies: { owner: string; shares: number }[];
   /** The working orders that close them. `remaining` are the shares that each can close now. */
   exits: BrokerOrder[];
   /** The shares that market orders are selling. */
@@ -166,10 +165,6 @@ export function coverOf(
   return {
     held: Math.max(0, shares),
     owned: Math.max(0, shares + hidden),
-    ofStrategies: owners.map((one) => ({
-      owner: one.strategyId,
-      shares: Math.max(0, direction * one.shares),
-    })),
     exits,
     leaving: countShares(exits.filter(isMarketOrder)),
   };
@@ -203,35 +198,25 @@ export const countRoom = (order: BrokerOrder, cover: ExitCover): number =>
   );
 
 /**
- * Makes the exits of each kind close no more than `shares` together. Those give way that are for more than
- * their owner has left, the first ones first. `reservesShares`: the broker takes none of another kind for the
- * same shares, either.
+ * Makes the exits of each kind close no more than `shares` together. The first ones give way first.
+ * `reservesShares`: the broker takes none of another kind for the same shares, either.
  */
 export function shrinkExits(
   shares: number,
   exits: readonly BrokerOrder[],
-  {
-    ofStrategies = [],
-    reservesShares = false,
-  }: Partial<Pick<ExitCover, 'ofStrategies'>> & { reservesShares?: boolean } = {},
+  reservesShares = false,
 ): Reduction[] {
-  const left = new Map<string | undefined, number>();
-  let ofUser = shares;
-  // The ledger closes the user's first, then those of the strategy that has held them longest.
-  for (const own of ofStrategies.toReversed()) {
-    left.set(own.owner, Math.min(own.shares, ofUser));
-    ofUser -= Math.min(own.shares, ofUser);
-  }
-  left.set(undefined, ofUser);
-  const kept = exits.map((order) => ({ ...order }));
-  for (const exit of kept) {
-    const ofKind = kept.filter((one) => reservesShares || isSameKind(one, exit));
-    const own = ofKind.filter(({ owner }) => owner === exit.owner);
-    const surplus = Math.min(
-      countShares(ofKind) - shares,
-      countShares(own) - (left.get(exit.owner) ?? 0),
+  let kept = [...exits];
+  for (const id of new Set(exits.map(groupOf))) {
+    const group = kept.filter((order) => groupOf(order) === id);
+    const countKind = (order: BrokerOrder) =>
+      countShares(kept.filter((one) => reservesShares || isSameKind(one, order)));
+    const surplus = Math.max(...group.map(countKind)) - shares;
+    if (surplus <= TRACE) continue;
+    const left = wholeShares(countShares(group) - surplus);
+    kept = kept.map((order) =>
+      group.includes(order) ? { ...order, remaining: Math.min(order.remaining, left) } : order,
     );
-    if (surplus > TRACE) exit.remaining = wholeShares(exit.remaining - surplus);
   }
   return exits.flatMap((order, index) => {
     const { remaining } = kept[index]!;
@@ -242,9 +227,17 @@ export function shrinkExits(
 
 /**
  * Sorts exits by how soon they may give way: those without a stop-loss first, then those with the farthest one,
- * and of equals those without a take-profit, which isn't put back.
+ * and of equals those without a take-profit, which isn't put back. A strategy's come last, because it goes on to
+ * count on them; of client strategies in the order in which the ledger closes their shares.
  */
-export function sortByProtection(exits: readonly BrokerOrder[]): BrokerOrder[] {
+export function sortByProtection(
+  exits: readonly BrokerOrder[],
+  strategyShares?: Holdings['strategyShares'],
+): BrokerOrder[] {
+  const rankOwner = ({ symbol, orderRef }: BrokerOrder) =>
+    (strategyShares ?? []).findIndex(
+      (own) => own.strategyId === readOwner(orderRef) && isSameSymbol(own.symbol, symbol),
+    );
   const listGroup = (exit: BrokerOrder) => exits.filter((one) => groupOf(one) === groupOf(exit));
   const rate = (exit: BrokerOrder) =>
     listGroup(exit)
@@ -253,6 +246,9 @@ export function sortByProtection(exits: readonly BrokerOrder[]): BrokerOrder[] {
       .reduce((nearest, price) => Math.max(nearest, price), -Number.MAX_VALUE);
   return exits.toSorted(
     (first, second) =>
-      rate(first) - rate(second) || listGroup(first).length - listGroup(second).length,
+      Number(isOfStrategy(first)) - Number(isOfStrategy(second)) ||
+      rankOwner(first) - rankOwner(second) ||
+      rate(first) - rate(second) ||
+      listGroup(first).length - listGroup(second).length,
   );
 }

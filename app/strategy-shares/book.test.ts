@@ -72,22 +72,6 @@ test.each([
   },
 );
 
-test('orders name the strategy that has sent them', async () => {
-  const { trades, ...reading } = read(0);
-  const references = [`${reference}-SL`, 'PYSTRAT-sig_1-SL', 'MANUAL-1', null];
-  const orders = references.map((orderRef) => ({ symbol: 'SPY', orderRef }) as BrokerOrder);
-  const { openOrders } = await bookAccount(
-    { ...reading, trades: { ...trades, openOrders: orders } },
-    async () => [],
-  );
-  expect(openOrders.map(({ owner }) => owner)).toEqual([
-    'strategy:s1',
-    'lab1',
-    undefined,
-    undefined,
-  ]);
-});
-
 test('a part of a share is the user’s', async () => {
   await bookAccount(read(70), async () => [earlier]);
   const { strategyShares } = await bookAccount(read(70.5), async () => []);

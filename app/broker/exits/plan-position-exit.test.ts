@@ -70,6 +70,13 @@ describe('the plan of an exit', () => {
       '3 instead of alone',
     ],
     [
+      'of a part keeps what protects the shares of a strategy',
+      { ...all, quantity: 3 },
+      6,
+      [...half, { ...half[1]!, orderId: 'near', parentId: null, orderRef: null, auxPrice: 99 }],
+      '3 instead of near',
+    ],
+    [
       'of a part keeps what protects shares that a strategy’s short position hides',
       two,
       4,
@@ -190,5 +197,20 @@ describe('the plan of an exit', () => {
     const strategyShares = [{ strategyId: 'a', symbol: 'ETH-USD', shares, userShares }];
     const holdings = { positions, openOrders: [], strategyShares };
     expect(describePlan(() => planPositionExit(two, holdings, () => false))).toBe(expected);
+  });
+
+  test('by hand reduces the stop-loss of the strategy whose shares the ledger closes first', () => {
+    const owners = ['strategy:first', 'strategy:second'];
+    const openOrders = owners.map((strategyId, index) => ({
+      ...stop,
+      orderId: strategyId,
+      parentId: null,
+      auxPrice: 95 - index,
+      orderRef: `${strategyId}:ETH-USD:2026-12-28T15:00:00.000Z-SL`,
+    }));
+    const strategyShares = owners.map((strategyId) => ({ ...own, strategyId, shares: 6 }));
+    const holdings = { positions: [{ ...own, position: 12 }], openOrders, strategyShares };
+    const plan = () => planPositionExit({ ...two, isByHand: true }, holdings, () => false);
+    expect(describePlan(plan)).toBe('2, strategy:first for 4');
   });
 });

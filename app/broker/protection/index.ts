@@ -59,13 +59,11 @@ export function createProtection({
 }: {
   file?: string;
   now?: () => number;
-  /** Returns what each strategy holds, whose the orders are, and what each fill has earned. */
+  /** Returns what each strategy holds, and what each fill has earned. */
   bookAccount?: (
     account: WholeReading,
     listFills: ListFills,
-  ) => Promise<
-    Pick<DailyTradesSnapshot, 'strategyShares' | 'openOrders' | 'executions' | 'missedChanges'>
-  >;
+  ) => Promise<Pick<DailyTradesSnapshot, 'strategyShares' | 'executions' | 'missedChanges'>>;
 } = {}) {
   const stored = createStoredList<ProtectedAccount>({
     file,
@@ -160,7 +158,7 @@ export function createProtection({
     if (sentOrders !== before) return watch(read, listFills);
     const positions = account.success ? account.positions : [];
     const strategyShares = booked?.strategyShares ?? find(trades).strategyShares;
-    const reading = { ...trades, ...booked, positions, strategyShares };
+    const reading = { ...trades, positions, strategyShares };
     const follow = (executions: BrokerExecution[]) =>
       account.success
         ? followAccount(find(trades), { ...reading, executions }, now())

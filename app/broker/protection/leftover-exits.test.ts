@@ -5,9 +5,8 @@ import type {
   BrokerPosition,
   StrategyShares,
 } from '../../shared/broker-records';
-import { toBesideReference, type Reduction } from '../../shared/exit-cover';
+import { toBesideReference } from '../../shared/exit-cover';
 import { makeOrder, stop, target } from '../exits/fixtures/orders';
-import { planPositionExit } from '../exits/plan-position-exit';
 import { followAccount } from './follow-account';
 import { findLeftovers } from './leftover-exits';
 import { startAccount, type ProtectedAccount } from './records';
@@ -33,19 +32,14 @@ const ofSignal = bracket.map((order) => ({ ...order, orderRef: 'PYSTRAT-1' }));
 const shortStop = { ...stop, action: 'BUY' as const, orderId: 'short stop', parentId: 'sale' };
 const short = [{ ...shortStop, orderRef: 'PYSTRAT-2', parentId: 'short' }];
 const breakout = { ...unknownStop, action: 'BUY' as const, orderId: 'breakout' };
-const farOfSignal = { ...far, role: 'stop-loss' as const, owner: 'lab' };
+const farOfSignal = { ...far, role: 'stop-loss' as const, orderRef: 'PYSTRAT-1' };
 
 /** Of the position, a strategy holds `shares`. */
 const read = (position: number, openOrders: BrokerOrder[], shares = 0) => ({
   positions: [{ symbol: 'ETH-USD', position } as BrokerPosition],
   openOrders,
   executions: [],
-  strategyShares: [
-    {
-      ...{ strategyId: 'lab', symbol: 'ETH-USD' },
-      ...{ shares, userShares: position - shares },
-    } as StrategyShares,
-  ],
+  strategyShares: [{ symbol: 'ETH-USD', shares, userShares: position - shares } as StrategyShares],
 });
 
 /** The position at each reading, with the orders; the last one may have others. Then a strategy's part of it. */
@@ -90,14 +84,7 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
   ],
   ['nothing of a stop that opens', [0, -6, 0], [breakout], 'short stop to 0', [breakout, ...short]],
   ['nothing of an entry with exits of its own', [6, 0], [sale, shortStop], ''],
-  [
-    'the user’s exits, not a strategy’s',
-    [9, 3],
-    [farOfSignal, ownStop],
-    'own stop to 0',
-    [farOfSignal, ownStop],
-    [3, 3],
-  ],
+  ['the user’s exits, not a strategy’s', [9, 3], [farOfSignal, ownStop], 'own stop to 0'],
 ])('finds %s', (_, positions, orders, expected, lastOrders = orders, shares = []) => {
   const exits = [{ orderRef: 'MANUAL-1', date: null }];
   const known = positions.reduce<ProtectedAccount>(
@@ -124,76 +111,26 @@ test('a stop-loss that has filled explains why a sale beside a take-profit is to
   expect(findLeftovers(sell(5))).toMatchObject([{ isSold: false }]);
 });
 
-/** Of each owner, the oldest strategy first: its shares before and after a sale, and its stop-loss. */
-type Owners = Record<string, [before: number, after: number, quantity: number, price: number]>;
-
-const holdWith = (owners: Owners, isSold: boolean) => {
-  const all = Object.entries(owners).map(([id, [before, after, remaining, auxPrice]]) => {
-    const owner = id === 'user' ? undefined : id;
-    const order = { ...stop, orderId: id, parentId: null, owner, remaining, auxPrice };
-    return { owner, order, shares: isSold ? after : before };
+test('a strategy keeps the stop-loss of its own shares once another’s are sold by hand', () => {
+  const orders = [22, 5].map((remaining, index) => ({
+    ...ownStop,
+    orderId: remaining,
+    orderRef: `strategy:s${index}:ETH-USD:2026-12-28T15:00:00.000Z-SL`,
+    auxPrice: 95 - index,
+    remaining,
+    totalQuantity: remaining,
+  }));
+  // The user is short, so the account shows nothing more.
+  const readSale = (position: number, sharesOfFirst: number) => ({
+    ...read(position, orders),
+    strategyShares: [sharesOfFirst, 5].map((shares, index) => {
+      const owner = { strategyId: `strategy:s${index}`, symbol: 'ETH-USD' };
+      return { ...owner, shares, userShares: -15 } as StrategyShares;
+    }),
   });
-  const userShares = all.find(({ owner }) => !owner)?.shares ?? 0;
-  return {
-    positions: read(
-      all.reduce((sum, { shares }) => sum + shares, 0),
-      [],
-    ).positions,
-    openOrders: all.map(({ order }) => order).filter(({ remaining }) => remaining > 0),
-    strategyShares: all
-      .filter(({ owner, shares }) => owner && shares !== 0)
-      .map(({ owner, shares }) => {
-        const own = { strategyId: owner, symbol: 'ETH-USD', shares, userShares };
-        return own as StrategyShares;
-      }),
-  };
-};
-const findTooLarge = (owners: Owners) =>
-  findLeftovers({ ...startAccount(account), ...holdWith(owners, true) });
-const describe = (reductions: readonly Reduction[]) =>
-  reductions.map(({ order, quantity }) => `${order.orderId} to ${quantity}`).join(', ');
-
-test.each<[string, Owners, string]>([
-  ['by hand reduces the user’s', { user: [5, 0, 5, 99], a: [5, 5, 5, 90] }, 'user to 0'],
-  [
-    'by hand then reduces the oldest strategy’s',
-    { user: [5, 0, 5, 99], a: [5, 2, 5, 99], b: [5, 5, 5, 90] },
-    'user to 0, a to 2',
-  ],
-  [
-    'by hand reduces no other strategy’s while the user is short',
-    { user: [-15, -15, 0, 0], a: [22, 10, 22, 95], b: [5, 5, 5, 94] },
-    'a to 10',
-  ],
-  ['by hand keeps what protects others’ shares', { user: [5, 0, 5, 90], a: [5, 5, 0, 0] }, ''],
-  ['of a strategy keeps the user’s', { user: [5, 5, 5, 90], seller: [5, 0, 5, 99] }, 'seller to 0'],
-  [
-    'of a part of a strategy’s shares keeps an older one’s',
-    { a: [22, 22, 22, 90], seller: [5, 2, 5, 99] },
-    'seller to 2',
-  ],
-  [
-    'of more than a strategy has then reduces the user’s',
-    { user: [5, 0, 5, 99], a: [5, 5, 5, 90], seller: [5, 0, 5, 95] },
-    'seller to 0, user to 0',
-  ],
-])('a sale %s, when it is planned and once it has filled', (_, owners, expected) => {
-  const { positions, ...orders } = holdWith(owners, false);
-  const sold = Object.values(owners).reduce((sum, [before, after]) => sum + before - after, 0);
-  const exit = { symbol: 'ETH-USD', side: 'sell', orderType: 'market', quantity: sold } as const;
-  const terms = {
-    ...{ ...exit, limitPrice: null, stopPrice: null },
-    ...{ mayReplace: true, reservesShares: false, isByHand: !owners['seller'] },
-  };
-  const isOwn = ({ orderId }: BrokerOrder) => orderId === 'seller';
-  const { changes } = planPositionExit(terms, { positions, ...orders }, isOwn);
-  expect(describe(changes)).toBe(expected);
-  expect(describe(findTooLarge(owners))).toBe(expected);
-});
-
-test('sales of several owners reduce the stop-loss of each', () => {
-  const owners: Owners = { a: [22, 10, 22, 99], b: [5, 2, 5, 90] };
-  expect(describe(findTooLarge(owners))).toBe('b to 2, a to 10');
+  const known = followAccount(startAccount(account), readSale(12, 22), 0);
+  const found = findLeftovers(followAccount(known, readSale(0, 10), 0));
+  expect(found).toMatchObject([{ order: { orderId: 22 }, quantity: 10 }]);
 });
 
 /** Each reading with its position. */

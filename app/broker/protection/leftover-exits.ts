@@ -69,11 +69,11 @@ const listClosings = ({ openOrders }: ProtectedAccount) =>
 
 /**
  * Returns the exits that could close more than is left of their position. All that surely close it have to
- * fit together.
+ * fit together; those that protect least give way first.
  */
 export const findLeftovers = (account: ProtectedAccount): Leftover[] =>
   listClosings(account).flatMap(({ symbol, action }) => {
-    const { owned, ofStrategies, exits } = coverOf(account, symbol, sideOf({ action }));
+    const { owned, exits } = coverOf(account, symbol, sideOf({ action }));
     // A bracket's exits work only once its entry has filled completely.
     const working: KnownOrder[] = exits.filter((order) => !findEntry(order, account.openOrders));
     const sold = Math.max(0, ...working.map((order) => order.sold ?? 0));
@@ -84,7 +84,7 @@ export const findLeftovers = (account: ProtectedAccount): Leftover[] =>
     const others = working.filter((order) => !isExit(order, account) && mayBeExit(order));
     const closing = working.filter((order) => isExit(order, account));
     return [
-      ...shrinkExits(owned, sortByProtection(closing), { ofStrategies }),
+      ...shrinkExits(owned, sortByProtection(closing, account.strategyShares)),
       ...others.flatMap((order) => shrinkExits(owned, [order])),
     ].map(({ order, quantity }) => {
       const { closes = 0, filled, remaining }: KnownOrder = order;
