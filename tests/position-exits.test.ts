@@ -24,9 +24,10 @@ async function openAccount(broker: 'ib' | 'alpaca', env: NodeJS.ProcessEnv) {
     (await server.call(address, { method: 'POST', body })).body;
   const account = { broker, tradingMode: 'paper' };
   const order = { symbol: 'AAPL', orderType: 'market', tif: 'GTC' };
-  const close = (orderRef: string, quantity: number | null = null) =>
+  const close = (orderRef: string, quantity: number | null = null, terms = {}) =>
     post('/api/position-exits', {
       ...order,
+      ...terms,
       side: 'sell',
       quantity,
       orderRef,
@@ -102,6 +103,22 @@ test('Interactive Brokers: a take-profit by hand stands beside the exits, which 
   await expect.poll(account.read).toEqual({ position: 2, orders: ['LMT  2', 'STP LMT 5 2'] });
   expect(await account.order({ ...sale, quantity: 2 })).toMatchObject({ success: true });
   await expect.poll(account.read).toEqual({ position: 0, orders: [] });
+});
+
+test('a strategy’s take-profit that fills ends the stop-loss beside it, not the user’s exits', async () => {
+  const gateway = await startIbGatewayStandIn({ prices: { AAPL: 100 } });
+  onTestFinished(() => gateway.stop());
+  const account = await openAccount('ib', { IB_PORT: String(gateway.port) });
+  await account.buy(6);
+  const orderRef = 'strategy:s1:AAPL:2026-03-02T17:00:00.000Z';
+  const entry = { side: 'buy', quantity: 4, referencePrice: 100, takeProfitPrice: 120, orderRef };
+  expect(await account.order(entry)).toMatchObject({ success: true });
+  await expect.poll(async () => (await account.read()).position).toBe(10);
+  // Only a bracket's stop-loss ends with the take-profit at the broker.
+  const stop = { orderType: 'stop', stopPrice: 95 };
+  expect(await account.close(orderRef, 4, stop)).toMatchObject({ outcome: 'sent' });
+  gateway.setPrice('AAPL', 121);
+  await expect.poll(account.read).toEqual({ position: 6, orders: ['LMT  6', 'STP LMT 5 6'] });
 });
 
 test('Alpaca: a part is sold beside smaller exits, and two exits sell once', async () => {

@@ -198,32 +198,46 @@ export const countRoom = (order: BrokerOrder, cover: ExitCover): number =>
   );
 
 /**
- * Makes the exits of each kind close no more than `shares` together. The first ones give way first.
+ * Returns the exits with what each can still close if those of a kind close no more than `shares` together. The
+ * first ones give way first, as far as `keeps` lets them.
  * `reservesShares`: the broker takes none of another kind for the same shares, either.
  */
-export function shrinkExits(
+export function fitTogether(
   shares: number,
   exits: readonly BrokerOrder[],
-  reservesShares = false,
-): Reduction[] {
-  let kept = [...exits];
+  { reservesShares = false, keeps = (_: BrokerOrder): number => 0 } = {},
+): BrokerOrder[] {
+  let fitting = [...exits];
   for (const id of new Set(exits.map(groupOf))) {
-    const group = kept.filter((order) => groupOf(order) === id);
+    const group = fitting.filter((order) => groupOf(order) === id);
     const countKind = (order: BrokerOrder) =>
-      countShares(kept.filter((one) => reservesShares || isSameKind(one, order)));
+      countShares(fitting.filter((one) => reservesShares || isSameKind(one, order)));
     const surplus = Math.max(...group.map(countKind)) - shares;
     if (surplus <= TRACE) continue;
     const left = wholeShares(countShares(group) - surplus);
-    kept = kept.map((order) =>
-      group.includes(order) ? { ...order, remaining: Math.min(order.remaining, left) } : order,
+    fitting = fitting.map((order) =>
+      group.includes(order)
+        ? { ...order, remaining: Math.min(order.remaining, Math.max(left, keeps(order))) }
+        : order,
     );
   }
-  return exits.flatMap((order, index) => {
-    const { remaining } = kept[index]!;
+  return fitting;
+}
+
+/** Returns how to make the exits as small as the fitting ones. */
+export const listReductions = (
+  exits: readonly BrokerOrder[],
+  fitting: readonly BrokerOrder[],
+): Reduction[] =>
+  exits.flatMap((order) => {
+    const { remaining } = fitting.find(({ orderId }) => orderId === order.orderId)!;
     const quantity = remaining && order.filled + remaining;
     return remaining < order.remaining ? [{ order, quantity }] : [];
   });
-}
+
+/** Returns how to make the exits of each kind close no more than `shares` together. */
+export const shrinkExits = (shares: number, exits: readonly BrokerOrder[]): Reduction[] =>
+  listReductions(exits, fitTogether(shares, exits));
 
 /**
  * Sorts exits by how soon they may give way: those without a stop-loss first, then those with the farthest one,

@@ -111,26 +111,63 @@ test('a stop-loss that has filled explains why a sale beside a take-profit is to
   expect(findLeftovers(sell(5))).toMatchObject([{ isSold: false }]);
 });
 
-test('a strategy keeps the stop-loss of its own shares once another’s are sold by hand', () => {
-  const orders = [22, 5].map((remaining, index) => ({
-    ...ownStop,
-    orderId: remaining,
-    orderRef: `strategy:s${index}:ETH-USD:2026-12-28T15:00:00.000Z-SL`,
-    auxPrice: 95 - index,
-    remaining,
-    totalQuantity: remaining,
-  }));
-  // The user is short, so the account shows nothing more.
-  const readSale = (position: number, sharesOfFirst: number) => ({
-    ...read(position, orders),
-    strategyShares: [sharesOfFirst, 5].map((shares, index) => {
-      const owner = { strategyId: `strategy:s${index}`, symbol: 'ETH-USD' };
-      return { ...owner, shares, userShares: -15 } as StrategyShares;
+/** What each owner has left, and its exits: the user's, or of the strategy with that name. */
+type Owners = Record<string, [left: number, ...exits: BrokerOrder[]]>;
+const stopAt = (auxPrice: number, remaining = 5) => ({ ...stop, ...alone, auxPrice, remaining });
+const pair = [target, stop].map((order) => ({ ...order, remaining: 5 }));
+
+test.each<[string, Owners, string]>([
+  ['the user reduces the user’s', { user: [0, stopAt(99)], a: [5, stopAt(90)] }, 'user stop to 0'],
+  [
+    'the user ends both legs of a bracket, beside a strategy’s stop-loss',
+    { user: [0, ...pair], a: [5, stopAt(90)] },
+    'user target to 0, user stop to 0',
+  ],
+  [
+    'more than the user had then reduces those of the strategy that lost them',
+    { user: [0, stopAt(99)], a: [2, stopAt(99)], b: [5, stopAt(90)] },
+    'user stop to 0, a stop to 2',
+  ],
+  [
+    'a strategy keeps another’s while the user is short',
+    { user: [-15], a: [10, stopAt(95, 22)], b: [5, stopAt(94)] },
+    'a stop to 10',
+  ],
+  ['a strategy keeps the user’s', { user: [5, stopAt(90)], a: [0, stopAt(99)] }, 'a stop to 0'],
+  [
+    'a part of a strategy’s shares keeps another’s',
+    { a: [22, stopAt(90, 22)], b: [2, stopAt(99)] },
+    'b stop to 2',
+  ],
+  ['shares without exits changes none that others need', { user: [5], a: [0, stopAt(95)] }, ''],
+  [
+    'some of the user’s shares keeps what a strategy protects of the rest',
+    { user: [3], a: [0, stopAt(95)] },
+    'a stop to 3',
+  ],
+])('the sale of %s', (_, owners, expected) => {
+  const ofStrategies = Object.entries(owners).filter(([owner]) => owner !== 'user');
+  const [userShares = 0] = owners['user'] ?? [];
+  const position = Object.values(owners).reduce((sum, [left]) => sum + left, 0);
+  const openOrders = Object.entries(owners).flatMap(([owner, [, ...exits]]) =>
+    exits.map((order) => ({
+      ...order,
+      orderId: `${owner} ${order.orderId}`,
+      parentId: order.parentId && `entry of ${owner}`,
+      orderRef: owner === 'user' ? null : `strategy:${owner}:ETH-USD:2026-12-28T15:00:00.000Z-SL`,
+    })),
+  );
+  const found = findLeftovers({
+    ...startAccount(account),
+    ...read(position, []),
+    openOrders,
+    strategyShares: ofStrategies.map(([owner, [shares]]) => {
+      const own = { strategyId: `strategy:${owner}`, symbol: 'ETH-USD', shares, userShares };
+      return own as StrategyShares;
     }),
   });
-  const known = followAccount(startAccount(account), readSale(12, 22), 0);
-  const found = findLeftovers(followAccount(known, readSale(0, 10), 0));
-  expect(found).toMatchObject([{ order: { orderId: 22 }, quantity: 10 }]);
+  const described = found.map(({ order, quantity }) => `${order.orderId} to ${quantity}`);
+  expect(new Set(described)).toEqual(new Set(expected.split(', ').filter(Boolean)));
 });
 
 /** Each reading with its position. */

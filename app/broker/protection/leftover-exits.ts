@@ -3,16 +3,19 @@ import type { BrokerExecution, BrokerOrder } from '../../shared/broker-records';
 import {
   coverOf,
   findEntry,
+  fitTogether,
   isLeg,
   isStopOrder,
+  listReductions,
   shrinkExits,
   sideOf,
   sortByProtection,
   type Holdings,
   type Reduction,
 } from '../../shared/exit-cover';
+import { groupBy } from '../../shared/group-by';
 import { etDateOf, etToInstant } from '../../shared/market-time';
-import { isOfStrategy } from '../../shared/strategy-order-rules';
+import { isOfStrategy, readOwner } from '../../shared/strategy-order-rules';
 import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import type { KnownOrder, ProtectedAccount, Reading } from './records';
@@ -68,8 +71,33 @@ const listClosings = ({ openOrders }: ProtectedAccount) =>
   onePerPosition(openOrders.filter(({ instrument }) => !instrument));
 
 /**
+ * Returns the exits with what each may close of `owned` shares. What a strategy's close beyond its own gives way
+ * first, since another of its exits may have filled, and then what protects least.
+ */
+function fitOwners(
+  owned: number,
+  exits: readonly BrokerOrder[],
+  strategyShares: Holdings['strategyShares'],
+): BrokerOrder[] {
+  const fitting = [...groupBy(exits, ({ orderRef }) => readOwner(orderRef))].flatMap(
+    ([owner, own]) => {
+      if (!owner || !strategyShares) return own;
+      const [{ symbol, action }] = own;
+      const held = strategyShares.find(
+        (one) => one.strategyId === owner && isSameSymbol(one.symbol, symbol),
+      );
+      const shares = (action === 'SELL' ? 1 : -1) * (held?.shares ?? 0);
+      return fitTogether(Math.max(0, shares), own);
+    },
+  );
+  const keeps = (order: BrokerOrder) =>
+    fitting.find(({ orderId }) => orderId === order.orderId)!.remaining;
+  return fitTogether(owned, fitTogether(owned, exits, { keeps }));
+}
+
+/**
  * Returns the exits that could close more than is left of their position. All that surely close it have to
- * fit together; those that protect least give way first.
+ * fit together.
  */
 export const findLeftovers = (account: ProtectedAccount): Leftover[] =>
   listClosings(account).flatMap(({ symbol, action }) => {
@@ -82,9 +110,9 @@ export const findLeftovers = (account: ProtectedAccount): Leftover[] =>
     const mayBeExit = ({ closes = 0, filled, totalQuantity, ...order }: KnownOrder) =>
       closes > filled && (isStopOrder(order) || closes >= totalQuantity) && !isOfStrategy(order);
     const others = working.filter((order) => !isExit(order, account) && mayBeExit(order));
-    const closing = working.filter((order) => isExit(order, account));
+    const closing = sortByProtection(working.filter((order) => isExit(order, account)));
     return [
-      ...shrinkExits(owned, sortByProtection(closing, account.strategyShares)),
+      ...listReductions(closing, fitOwners(owned, closing, account.strategyShares)),
       ...others.flatMap((order) => shrinkExits(owned, [order])),
     ].map(({ order, quantity }) => {
       const { closes = 0, filled, remaining }: KnownOrder = order;
