@@ -62,9 +62,12 @@ export function explainChange(
     left -= shares;
   }
   const byHand = { orderId: `unknown ${time}`, price: null, reason: 'broker_exit' };
-  // What has come may have been there before what was sold since the account last agreed.
+  // What has come may have been there before what was sold since the account last agreed. If nothing is left,
+  // only what it held then tells that from a covered short position.
   const agreedAt = new Date(Date.parse(ledger.agreedAt ?? midnight) + 1).toISOString();
   const cameAt = agreedAt > midnight ? agreedAt : midnight;
-  const byHandAt = left * now.shares > 0 ? cameAt : time;
+  const agreedFills = ledger.fills.filter((fill) => Date.parse(fill.time) < Date.parse(cameAt));
+  const held = now.shares || countAll(ledger.opening) + sumFills(agreedFills);
+  const byHandAt = left * held > 0 ? cameAt : time;
   return left === 0 ? fills : [...fills, { ...byHand, shares: left, time: byHandAt }];
 }

@@ -182,6 +182,13 @@ test.each<[string, [number, Partial<OrderFill>?][], object]>([
   expect(follow([{ shares, fills }], 30).held).toEqual(held);
 });
 
+test('a client strategy that sells all, with shares that have just come, has sold none short', () => {
+  const cause = { strategyId: 'c', signalId: '' };
+  const sold = { fills: [{ ...order('exit', -51, 10), cause }] };
+  const steps = [{ shares: 0.5 }, sold, { ...sold, time: `${TODAY}T21:01:00.000Z` }];
+  expect(follow(steps, 0.5).held).toEqual({ user: 0 });
+});
+
 test.each<[string, Step, Step, object, unknown[][]?]>([
   [
     'an entry that rested',
