@@ -106,7 +106,7 @@ test('Interactive Brokers: a take-profit by hand stands beside the exits, which 
 });
 
 test('a strategy’s take-profit that fills ends the stop-loss beside it, not the user’s exits', async () => {
-  const gateway = await startIbGatewayStandIn({ prices: { AAPL: 100 } });
+  const gateway = await startIbGatewayStandIn({ prices: { AAPL: 100 }, now: clock.now });
   onTestFinished(() => gateway.stop());
   const account = await openAccount('ib', { IB_PORT: String(gateway.port) });
   await account.buy(6);

@@ -210,11 +210,14 @@ export function fitTogether(
   let fitting = [...exits];
   for (const id of new Set(exits.map(groupOf))) {
     const group = fitting.filter((order) => groupOf(order) === id);
-    const countKind = (order: BrokerOrder) =>
-      countShares(fitting.filter((one) => reservesShares || isSameKind(one, order)));
-    const surplus = Math.max(...group.map(countKind)) - shares;
-    if (surplus <= TRACE) continue;
-    const left = wholeShares(countShares(group) - surplus);
+    const countLeft = (leg: BrokerOrder) => {
+      const countKind = (orders: readonly BrokerOrder[]) =>
+        countShares(orders.filter((one) => reservesShares || isSameKind(one, leg)));
+      const surplus = countKind(fitting) - shares;
+      return surplus > TRACE ? wholeShares(countKind(group) - surplus) : Infinity;
+    };
+    // Both legs of a bracket are for the same shares.
+    const left = Math.min(...group.map(countLeft));
     fitting = fitting.map((order) =>
       group.includes(order)
         ? { ...order, remaining: Math.min(order.remaining, Math.max(left, keeps(order))) }
@@ -240,9 +243,9 @@ export const shrinkExits = (shares: number, exits: readonly BrokerOrder[]): Redu
   listReductions(exits, fitTogether(shares, exits));
 
 /**
- * Sorts exits by how soon they may give way: those without a stop-loss first, then those with the farthest one,
- * and of equals those without a take-profit, which isn't put back. A strategy's come last, because it goes on to
- * count on them; of client strategies in the order in which the ledger closes their shares.
+ * Sorts exits by how soon they may give way: those without a stop-loss for all their shares first, then those with
+ * the farthest one, and of equals those without a take-profit, which isn't put back. A strategy's come last, because
+ * it goes on to count on them; of client strategies in the order in which the ledger closes their shares.
  */
 export function sortByProtection(
   exits: readonly BrokerOrder[],
@@ -255,7 +258,7 @@ export function sortByProtection(
   const listGroup = (exit: BrokerOrder) => exits.filter((one) => groupOf(one) === groupOf(exit));
   const rate = (exit: BrokerOrder) =>
     listGroup(exit)
-      .filter(isStopOrder)
+      .filter((one) => isStopOrder(one) && one.remaining >= countShares(listGroup(exit)))
       .map(({ action, auxPrice }) => (action === 'SELL' ? 1 : -1) * (auxPrice ?? 0))
       .reduce((nearest, price) => Math.max(nearest, price), -Number.MAX_VALUE);
   return exits.toSorted(

@@ -114,13 +114,30 @@ test('a stop-loss that has filled explains why a sale beside a take-profit is to
 /** What each owner has left, and its exits: the user's, or of the strategy with that name. */
 type Owners = Record<string, [left: number, ...exits: BrokerOrder[]]>;
 const stopAt = (auxPrice: number, remaining = 5) => ({ ...stop, ...alone, auxPrice, remaining });
-const pair = [target, stop].map((order) => ({ ...order, remaining: 5 }));
+const pairOf = (remaining: number, stopped = remaining) => [
+  { ...target, remaining },
+  { ...stop, remaining: stopped },
+];
+const toFarther = (order: BrokerOrder) => ({
+  ...order,
+  ...{ orderId: `far ${order.orderId}`, parentId: 'far', auxPrice: order.auxPrice && 90 },
+});
 
 test.each<[string, Owners, string]>([
   ['the user reduces the user’s', { user: [0, stopAt(99)], a: [5, stopAt(90)] }, 'user stop to 0'],
   [
     'the user ends both legs of a bracket, beside a strategy’s stop-loss',
-    { user: [0, ...pair], a: [5, stopAt(90)] },
+    { user: [0, ...pairOf(5)], a: [5, stopAt(90)] },
+    'user target to 0, user stop to 0',
+  ],
+  [
+    'the user also does if that had a stop-loss for fewer shares',
+    { user: [0, ...pairOf(10, 6)], a: [10, stopAt(90, 10)] },
+    'user target to 0, user stop to 0',
+  ],
+  [
+    'a part keeps the bracket with a stop-loss for all its shares',
+    { user: [10, ...pairOf(10, 5), ...pairOf(10).map(toFarther)] },
     'user target to 0, user stop to 0',
   ],
   [
@@ -153,7 +170,7 @@ test.each<[string, Owners, string]>([
     exits.map((order) => ({
       ...order,
       orderId: `${owner} ${order.orderId}`,
-      parentId: order.parentId && `entry of ${owner}`,
+      parentId: order.parentId && `${order.parentId} of ${owner}`,
       orderRef: owner === 'user' ? null : `strategy:${owner}:ETH-USD:2026-12-28T15:00:00.000Z-SL`,
     })),
   );
