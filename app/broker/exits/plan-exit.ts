@@ -2,7 +2,7 @@ import type { BrokerOrder } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
 import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
-import { coverOf, findEntry, isLeg, isOnSide, isStopOrder } from '../../shared/exit-cover';
+import { coverOf, findEntry, isOnSide, isStopOrder } from '../../shared/exit-cover';
 import type { ManualOrderPayload, ManualOrderSummary } from '../../shared/manual-orders';
 import type { PositionExitRequest } from '../../shared/position-exits';
 import { readSignalId } from '../../shared/python-strategy-signals';
@@ -59,16 +59,18 @@ export async function planExit(
     planned = planSignalExit(terms, holdings, { signal, signals, ownShares });
   } else {
     const { strategyId, asksOnce = false } = (!hasRoom && exit.execution) || {};
-    // "Sell 30 at 101, 30 more at 102": limit orders for further shares stand beside each other.
-    const isOtherPart = (order: BrokerOrder) => asksOnce && orderType === 'limit' && !isLeg(order);
     const isOwn = (order: BrokerOrder) =>
-      strategyId !== undefined && isOrderOf(strategyId, order.orderRef) && !isOtherPart(order);
+      strategyId !== undefined && isOrderOf(strategyId, order.orderRef);
     const own =
       exit.execution && findOwnShares(trades.strategyShares, { ...exit.execution, symbol });
     const ownShares = Math.abs(own?.shares ?? 0);
-    // A stop order for no more than the strategy holds is for its own shares.
-    const isForOwn = orderType === 'stop' && quantity !== null && quantity <= ownShares;
-    planned = planPositionExit(terms, holdings, isOwn, isForOwn ? ownShares : undefined);
+    // An order for no more than the strategy holds is for its own shares.
+    const isForOwn = quantity !== null && quantity <= ownShares;
+    // "Sell 30 at 101, 30 more at 102": limit orders for further shares stand beside each other.
+    const isPart = asksOnce && orderType === 'limit';
+    const all = isPart ? coverOf(holdings, symbol, side).held : undefined;
+    const closable = isForOwn && (isPart || orderType === 'stop') ? ownShares : all;
+    planned = planPositionExit(terms, holdings, isOwn, closable);
   }
   const against =
     refusesWashTrades && mayReplace

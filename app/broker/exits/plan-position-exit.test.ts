@@ -28,6 +28,7 @@ describe('the plan of an exit', () => {
   const theirs = makeOrder('theirs', { remaining: 3 });
   const short = makeOrder('short', { action: 'BUY', role: 'stop-loss', remaining: 2 });
   const atLimit = { ...atNight, orderType: 'limit', limitPrice: 130 } as const;
+  const ownLimit = { ...target, orderId: 'own' };
   const byHand = { ...atLimit, isByHand: true };
   const stopByHand = { ...byHand, orderType: 'stop', stopPrice: 95 } as const;
 
@@ -159,7 +160,9 @@ describe('the plan of an exit', () => {
       [makeOrder('own', { action: 'BUY', parentId: null })],
       '6',
     ],
-    ['isn’t repeated at the same limit', atLimit, 6, [target], 'ALREADY_EXITING'],
+    ['isn’t repeated at the same limit', atLimit, 6, [ownLimit], 'ALREADY_EXITING'],
+    ['says that the user closes the same shares', atLimit, 6, [target], 'EXITS_IN_THE_WAY'],
+    ['stands beside the user’s at the same limit', { ...atLimit, quantity: 3 }, 9, [target], '3'],
     [
       'stands beside one for fewer shares at the same limit',
       { ...atLimit, quantity: 3 },

@@ -36,8 +36,8 @@ export interface ExitTerms extends Pick<
  * give way to the exit: those of the strategy first, then those that protect least. An exit of all that
  * the strategy may close also ends its open entries, which would open it again.
  *
- * `isOwn`: the order has bought shares for the strategy, or protects them. `ownShares`: it may close no
- * others, or else the whole position.
+ * `isOwn`: the order has bought shares for the strategy, or protects them. `ownShares`: what its exits may
+ * close together. Without that, they are for the same shares, and may close the whole position.
  */
 export function planPositionExit(
   exit: ExitTerms,
@@ -57,12 +57,13 @@ export function planPositionExit(
   const resting = exits.filter((order) => !isAhead(order));
   const leaving = countShares(exits.filter(isAhead));
   const left = wholeShares(held - leaving);
-  const wanted = Math.min(quantity ?? left, left);
-  const isRepeated = resting.some(
-    (order) =>
-      order.orderType === 'LMT' && order.lmtPrice === exit.limitPrice && order.remaining >= wanted,
-  );
-  if (wanted === 0 || isRepeated) throw exitObstacle('ALREADY_EXITING');
+  // The strategy's exits at this limit close no share twice.
+  const isAlike = (order: BrokerOrder) =>
+    isOwn(order) && order.orderType === 'LMT' && order.lmtPrice === exit.limitPrice;
+  const closable = Math.max(ownShares ?? 0, quantity ?? left);
+  const unplaced = wholeShares(closable - countShares(resting.filter(isAlike)));
+  const wanted = Math.min(quantity ?? left, left, unplaced);
+  if (wanted === 0) throw exitObstacle('ALREADY_EXITING');
   if (!mayReplace && isByHand) {
     const ofKind = resting.filter((order) => isStopOrder(order) === (exit.orderType === 'stop'));
     return { quantity: wanted, changes: [], isBeside: countShares(ofKind) + wanted > left };

@@ -118,20 +118,22 @@ test('the user is told, also after a restart, how much of their entry a strategy
   expect(await readEntries()).toMatchObject({ cancelledEntries: [] });
 });
 
-test('a strategy’s limit exits for different shares stand beside each other', async () => {
-  const first = { ...target, remaining: 2, role: 'parent', orderRef: 'strategy:dip:ETH' } as const;
-  const second = { quantity: 2, orderType: 'limit', limitPrice: 140 };
-  const close = await openExits();
-  const exit = (asksOnce: boolean, order: BrokerOrder = first) => {
-    Object.assign(broker, { position: 60, openOrders: [order] });
-    return close({ ...second, execution: { strategyId: 'dip', asksOnce } });
-  };
-  expect(await exit(true)).toMatchObject({ success: true });
-  expect(broker.calls).toEqual(['sell 2']);
-  expect(await exit(false)).toMatchObject({ code: 'EXITS_IN_THE_WAY' });
-  // That of its entry is for all its shares.
-  const ofEntry = { ...target, orderRef: 'strategy:dip:ETH' };
-  expect(await exit(true, ofEntry)).toMatchObject({ code: 'EXITS_IN_THE_WAY' });
+test.each<[string, number, Partial<BrokerOrder>, boolean, number, string]>([
+  ['for further shares stands beside the first', 140, {}, true, 4, 'sell 2'],
+  ['at the same price, too', 130, {}, true, 4, 'sell 2'],
+  ['for the user’s shares, too', 140, {}, true, 0, 'sell 2'],
+  ['at another price isn’t for shares of others', 140, {}, true, 2, 'EXITS_IN_THE_WAY'],
+  ['at the same price isn’t, either', 130, {}, true, 2, 'ALREADY_EXITING'],
+  ['that the strategy repeats is sent once', 130, {}, false, 4, 'ALREADY_EXITING'],
+  ['that follows the price is sent once', 140, {}, false, 4, 'EXITS_IN_THE_WAY'],
+  ['beside the take-profit', 140, { role: 'take-profit' }, true, 2, 'EXITS_IN_THE_WAY'],
+])('a strategy’s second limit exit %s', async (_, limitPrice, first, asksOnce, own, expected) => {
+  const terms = { remaining: 2, role: 'parent', orderRef: 'strategy:dip:ETH', ...first } as const;
+  Object.assign(broker, { position: 60, strategies: [own], openOrders: [{ ...target, ...terms }] });
+  const execution = { strategyId: 'dip', asksOnce };
+  const exit = { quantity: 2, orderType: 'limit', limitPrice, execution };
+  const reply = await (await openExits())(exit);
+  expect(reply.success ? broker.calls.join() : reply.code).toBe(expected);
 });
 
 test('a stop-loss that fills while it gives way isn’t put back for other shares', async () => {
