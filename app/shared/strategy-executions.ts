@@ -54,7 +54,7 @@ export interface StrategyExecutionRecord {
     averageCost: number | null;
     /** For an exit: how much of it the strategy itself held. */
     ownQuantity?: number;
-    /** For an exit: what the strategy's orders had filled by then, from `sumFillsByOrder`. */
+    /** For an exit: what each order had filled by then, from `sumFillsByOrder`. */
     fills?: Readonly<Record<string, number>>;
   } | null;
   status: StrategyExecutionStatus;

@@ -51,15 +51,14 @@ export function isOrderOf(strategyId: string, orderRef: string | null): boolean 
 export const isOfStrategy = ({ orderRef }: Pick<BrokerOrder, 'orderRef'>): boolean =>
   isClientStrategy(orderRef ?? '') || readSignalId(orderRef) !== undefined;
 
-/** Returns what each of a strategy's orders has filled today, by its reference; negative is sold. */
+/** Returns what each order in a symbol has filled today, by its reference; negative is sold. */
 export function sumFillsByOrder(
   fills: readonly BrokerExecution[],
-  { strategyId, symbol }: Pick<StrategyExecutionRecord, 'strategyId' | 'symbol'>,
+  symbol: string,
 ): Record<string, number> {
   const sums: Record<string, number> = {};
   for (const { orderRef, action, quantity, ...fill } of fills) {
-    if (!orderRef || !isOrderOf(strategyId, orderRef) || !isSameSymbol(fill.symbol, symbol))
-      continue;
+    if (!orderRef || !isSameSymbol(fill.symbol, symbol)) continue;
     sums[orderRef] = (sums[orderRef] ?? 0) + (action === 'BUY' ? quantity : -quantity);
   }
   return sums;

@@ -33,8 +33,11 @@ export function countWanted(
   /** "Sell 50 at +3%, 30 more at +5%": the first exit doesn't sell the shares of the second. */
   const isOtherPart = (reference: string, filled: number) =>
     execution.asksOnce && direction * filled < 0 && reference === toEntryReference(reference);
-  const change = Object.entries(sumFillsByOrder(executions, execution))
-    .filter(([reference, filled]) => !isOtherPart(reference, filled))
+  const change = Object.entries(sumFillsByOrder(executions, execution.symbol))
+    .filter(
+      ([reference, filled]) =>
+        isOrderOf(execution.strategyId, reference) && !isOtherPart(reference, filled),
+    )
     .reduce((sum, [reference, filled]) => sum + filled - (seen[reference] ?? 0), 0);
   const bought = direction * change;
   // Somebody else may have sold them, or another exit of the strategy. One may still wait for the open.

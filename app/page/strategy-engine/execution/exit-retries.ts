@@ -2,10 +2,16 @@ import type { BrokerExecution } from '../../../shared/broker-records';
 import { etDateOf, etMinutesOfDay } from '../../../shared/market-time';
 import { readSignalId } from '../../../shared/python-strategy-signals';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { isExitElsewhere, isStopLoss } from '../../../shared/strategy-order-rules';
+import { isExitElsewhere } from '../../../shared/strategy-order-rules';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
-import { countClosable, pendingIntentKey, strategySymbolKey } from './records';
+import {
+  countClosable,
+  isSameKind,
+  pendingIntentKey,
+  strategySymbolKey,
+  waitsForPrice,
+} from './records';
 
 /** How soon an exit that wasn't sent is tried again. */
 export const RETRY_MS = 5_000;
@@ -45,27 +51,29 @@ export function wasClosedSince(
 }
 
 /**
- * Whether the strategy has newer stop-losses for the same shares, among these exits. "Sell 5 at 97, 5 more at
- * 95" stand beside each other.
+ * Whether the strategy wants another price for the same shares, by newer ones among these exits. "Sell 5 at 97, 5
+ * more at 95" stand beside each other.
  */
 export function isReplaced(
-  stop: StrategyExecutionRecord,
+  earlier: StrategyExecutionRecord,
   exits: readonly StrategyExecutionRecord[],
 ): boolean {
   const newer = exits.filter(
     (exit) =>
-      isStopLoss(exit) &&
-      exit.createdAt > stop.createdAt &&
-      strategySymbolKey(exit) === strategySymbolKey(stop) &&
-      !isExitElsewhere(exit, stop),
+      isSameKind(exit, earlier) &&
+      exit.createdAt > earlier.createdAt &&
+      strategySymbolKey(exit) === strategySymbolKey(earlier) &&
+      !isExitElsewhere(exit, earlier),
   );
-  const wanted = [stop, ...newer].reduce((sum, { payload }) => sum + payload.quantity, 0);
-  return newer.length > 0 && wanted > countClosable(stop);
+  const closing = newer.reduce((sum, { payload }) => sum + payload.quantity, 0);
+  const { quantity } = earlier.payload;
+  const left = Math.min(quantity, ...newer.map(countClosable));
+  return closing >= left && closing + quantity > countClosable(earlier);
 }
 
-/** A waiting stop-loss takes the place of no other exit. */
+/** One that waits for its price takes the place of no other exit. */
 const keyOf = (record: StrategyExecutionRecord) =>
-  isStopLoss(record) ? record.id : pendingIntentKey(record);
+  waitsForPrice(record) ? record.id : pendingIntentKey(record);
 
 /** Repeats exits that haven't been sent, until the close. */
 export function createExitRetries(

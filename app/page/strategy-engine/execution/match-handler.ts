@@ -15,7 +15,7 @@ import { createEntryCancels } from './entry-cancels';
 import { RETRY_MS } from './exit-retries';
 import type { LiveOrders } from './live-orders';
 import { findOverlap, isClosing } from './overlap-guard';
-import { executionKeyOf, makeRecord, refuse, strategySymbolKey } from './records';
+import { executionKeyOf, makeRecord, refuse, strategySymbolKey, waitsForPrice } from './records';
 import { findRefusal, isReported, type Refusal } from './refusals';
 import type { DeskParts } from './types';
 
@@ -74,7 +74,9 @@ export function createMatchHandler({
 
   /** Returns why an entry comes too soon after another order of the strategy. The server delays exits. */
   function findEarlierOrder(record: Execution): Refusal | null {
-    const isExiting = liveOrders.listWaitingExits(record).some((exit) => !letsPass(exit, record));
+    const isExiting = liveOrders
+      .listWaitingExits(record)
+      .some((exit) => !waitsForPrice(exit) && !letsPass(exit, record));
     const reason = isExiting
       ? codedText('EXIT_WAITING')
       : findOverlap(journal.list(), record, now());

@@ -7,13 +7,11 @@ import type { StrategyExecutionRecord } from '../../../shared/strategy-execution
 import {
   closesSameSide,
   isCoolingDown,
-  isSentAtMarket,
-  isStopLoss,
   letsPass,
   ORDER_COOLDOWN_MS,
 } from '../../../shared/strategy-order-rules';
 import type { Execution } from './journal';
-import { countClosable, orderIntentKey, strategySymbolKey } from './records';
+import { countClosable, orderIntentKey, strategySymbolKey, waitsForPrice } from './records';
 
 const isExit = ({ payload }: StrategyExecutionRecord) => payload.intent === 'exit';
 
@@ -62,19 +60,10 @@ export function findOverlap(
     : codedText('STRATEGY_COOLING_DOWN', { strategy, symbol, seconds: first.seconds });
 }
 
-const isAtLimit = ({ payload }: StrategyExecutionRecord) =>
-  payload.orderType !== 'stop' && !isSentAtMarket(payload);
-
-/** An exit at a limit may never fill, so it only stands for another one. */
-export const isLessSure = (
-  earlier: StrategyExecutionRecord,
-  later: StrategyExecutionRecord,
-): boolean => isExit(later) && isAtLimit(earlier) && !isAtLimit(later);
-
 /**
  * Whether earlier exits close all that this one would, or wait for that. The position may not show yet that they
- * have. One that the strategy asks for only once is for further shares, if any are left. A stop-loss may never
- * fill.
+ * have. One that the strategy asks for only once is for further shares, if any are left. One that waits for its
+ * price may never fill, so it stands for no other.
  */
 export function isClosing(
   executions: readonly Execution[],
@@ -83,14 +72,16 @@ export function isClosing(
   now: number,
 ): boolean {
   const { position, payload, asksOnce } = exit;
+  const countFilled = (at: StrategyExecutionRecord['position'], { orderRef }: typeof payload) =>
+    at?.fills?.[orderRef ?? ''] ?? 0;
   const obstacles = listObstacles(executions, exit, now).map(({ record }) => record);
   const earlier = new Map([...waitingExits, ...obstacles].map((one) => [one.id, one]));
   const leaving = [...earlier.values()]
-    .filter((one) => closesSameSide(one, exit) && !isStopLoss(one) && !isLessSure(one, exit))
-    .map(
-      ({ payload: { quantity, orderRef } }) =>
-        quantity - Math.abs(position?.fills?.[orderRef ?? ''] ?? 0),
-    )
+    .filter((one) => closesSameSide(one, exit) && !waitsForPrice(one))
+    .map((one) => {
+      const filled = countFilled(position, one.payload) - countFilled(one.position, one.payload);
+      return one.payload.quantity - Math.abs(filled);
+    })
     .reduce((sum, shares) => sum + shares, 0);
   return leaving > 0 && leaving >= (asksOnce ? countClosable(exit) : payload.quantity);
 }

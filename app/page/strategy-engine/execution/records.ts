@@ -8,7 +8,7 @@ import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
-import { sumFillsByOrder } from '../../../shared/strategy-order-rules';
+import { isSentAtMarket, isStopLoss, sumFillsByOrder } from '../../../shared/strategy-order-rules';
 import { explain } from '../../../shared/strategy-outcomes';
 import { rulesOf } from '../../../shared/strategy-rules';
 import { canonicalSymbol } from '../../../shared/symbols';
@@ -70,6 +70,14 @@ export const withoutFigures = (reason: string | null) => reason?.replace(/[^\p{L
 /** Whether an exit is for the strategy's own shares: it asks for no more. */
 export const isForOwn = ({ position, payload }: StrategyExecutionRecord): boolean =>
   Math.abs(position?.ownQuantity ?? 0) >= payload.quantity;
+
+/** Whether an exit waits for its price, and may never fill: a stop-loss, or one at a limit. */
+export const waitsForPrice = ({ payload }: Pick<StrategyExecutionRecord, 'payload'>): boolean =>
+  payload.intent === 'exit' && !isSentAtMarket(payload);
+
+/** Whether both wait for a price on the same side of the market. */
+export const isSameKind = (one: StrategyExecutionRecord, other: StrategyExecutionRecord): boolean =>
+  waitsForPrice(one) && waitsForPrice(other) && isStopLoss(one) === isStopLoss(other);
 
 /** Returns how many shares exits like this one can close. */
 export function countClosable(exit: StrategyExecutionRecord): number {
@@ -161,8 +169,7 @@ export function makeRecord(
       quantity: positionOf(context),
       averageCost: context.position?.averageCost ?? null,
       ...(isExit && { ownQuantity: context.ownPosition?.position ?? 0 }),
-      ...(isExit &&
-        fills && { fills: sumFillsByOrder(fills, { strategyId: strategy.id, symbol }) }),
+      ...(isExit && fills && { fills: sumFillsByOrder(fills, symbol) }),
     },
     status: 'pending_manual',
     summary: report?.result.summary ?? '',
