@@ -57,13 +57,15 @@ export function planPositionExit(
   const resting = exits.filter((order) => !isAhead(order));
   const leaving = countShares(exits.filter(isAhead));
   const left = wholeShares(held - leaving);
-  // The strategy's exits at this limit close no share twice.
-  const isAlike = (order: BrokerOrder) =>
-    isOwn(order) && order.orderType === 'LMT' && order.lmtPrice === exit.limitPrice;
-  const closable = Math.max(ownShares ?? 0, quantity ?? left);
-  const unplaced = wholeShares(closable - countShares(resting.filter(isAlike)));
-  const wanted = Math.min(quantity ?? left, left, unplaced);
-  if (wanted === 0) throw exitObstacle('ALREADY_EXITING');
+  const wanted = Math.min(quantity ?? left, left);
+  const isRepeated = resting.some(
+    (order) =>
+      isOwn(order) &&
+      order.orderType === 'LMT' &&
+      order.lmtPrice === exit.limitPrice &&
+      order.filled + order.remaining >= wanted,
+  );
+  if (wanted === 0 || isRepeated) throw exitObstacle('ALREADY_EXITING');
   if (!mayReplace && isByHand) {
     const ofKind = resting.filter((order) => isStopOrder(order) === (exit.orderType === 'stop'));
     return { quantity: wanted, changes: [], isBeside: countShares(ofKind) + wanted > left };

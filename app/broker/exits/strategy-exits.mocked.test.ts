@@ -120,11 +120,10 @@ test('the user is told, also after a restart, how much of their entry a strategy
 
 test.each<[string, number, Partial<BrokerOrder>, boolean, number, string]>([
   ['for further shares stands beside the first', 140, {}, true, 4, 'sell 2'],
-  ['at the same price, too', 130, {}, true, 4, 'sell 2'],
   ['for the user’s shares, too', 140, {}, true, 0, 'sell 2'],
   ['at another price isn’t for shares of others', 140, {}, true, 2, 'EXITS_IN_THE_WAY'],
-  ['at the same price isn’t, either', 130, {}, true, 2, 'ALREADY_EXITING'],
-  ['that the strategy repeats is sent once', 130, {}, false, 4, 'ALREADY_EXITING'],
+  ['at the same price is a repetition', 130, {}, true, 4, 'ALREADY_EXITING'],
+  ['is one, too, if that fills', 130, { filled: 1, remaining: 1 }, true, 4, 'ALREADY_EXITING'],
   ['that follows the price is sent once', 140, {}, false, 4, 'EXITS_IN_THE_WAY'],
   ['beside the take-profit', 140, { role: 'take-profit' }, true, 2, 'EXITS_IN_THE_WAY'],
 ])('a strategy’s second limit exit %s', async (_, limitPrice, first, asksOnce, own, expected) => {

@@ -2,14 +2,13 @@ import type { BrokerExecution } from '../../../shared/broker-records';
 import { etDateOf, etMinutesOfDay } from '../../../shared/market-time';
 import { readSignalId } from '../../../shared/python-strategy-signals';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { isExitElsewhere } from '../../../shared/strategy-order-rules';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
 import {
   countClosable,
-  isSameKind,
   pendingIntentKey,
   strategySymbolKey,
+  waitsAlike,
   waitsForPrice,
 } from './records';
 
@@ -52,23 +51,20 @@ export function wasClosedSince(
 
 /**
  * Whether the strategy wants another price for the same shares, by newer ones among these exits. "Sell 5 at 97, 5
- * more at 95" stand beside each other.
+ * more at 95" stand beside each other, unless the strategy asks for them at each price.
  */
 export function isReplaced(
   earlier: StrategyExecutionRecord,
   exits: readonly StrategyExecutionRecord[],
 ): boolean {
   const newer = exits.filter(
-    (exit) =>
-      isSameKind(exit, earlier) &&
-      exit.createdAt > earlier.createdAt &&
-      strategySymbolKey(exit) === strategySymbolKey(earlier) &&
-      !isExitElsewhere(exit, earlier),
+    (exit) => waitsAlike(exit, earlier) && exit.createdAt > earlier.createdAt,
   );
   const closing = newer.reduce((sum, { payload }) => sum + payload.quantity, 0);
   const { quantity } = earlier.payload;
   const left = Math.min(quantity, ...newer.map(countClosable));
-  return closing >= left && closing + quantity > countClosable(earlier);
+  const isSameWish = closing >= left && closing + quantity > countClosable(earlier);
+  return isSameWish || newer.some(({ asksOnce }) => !asksOnce);
 }
 
 /** One that waits for its price takes the place of no other exit. */

@@ -11,7 +11,13 @@ import {
   ORDER_COOLDOWN_MS,
 } from '../../../shared/strategy-order-rules';
 import type { Execution } from './journal';
-import { countClosable, orderIntentKey, strategySymbolKey, waitsForPrice } from './records';
+import {
+  countClosable,
+  countFilled,
+  orderIntentKey,
+  strategySymbolKey,
+  waitsForPrice,
+} from './records';
 
 const isExit = ({ payload }: StrategyExecutionRecord) => payload.intent === 'exit';
 
@@ -72,15 +78,13 @@ export function isClosing(
   now: number,
 ): boolean {
   const { position, payload, asksOnce } = exit;
-  const countFilled = (at: StrategyExecutionRecord['position'], { orderRef }: typeof payload) =>
-    at?.fills?.[orderRef ?? ''] ?? 0;
   const obstacles = listObstacles(executions, exit, now).map(({ record }) => record);
   const earlier = new Map([...waitingExits, ...obstacles].map((one) => [one.id, one]));
   const leaving = [...earlier.values()]
     .filter((one) => closesSameSide(one, exit) && !waitsForPrice(one))
     .map((one) => {
-      const filled = countFilled(position, one.payload) - countFilled(one.position, one.payload);
-      return one.payload.quantity - Math.abs(filled);
+      const filled = countFilled(position, one) - countFilled(one.position, one);
+      return one.payload.quantity - filled;
     })
     .reduce((sum, shares) => sum + shares, 0);
   return leaving > 0 && leaving >= (asksOnce ? countClosable(exit) : payload.quantity);

@@ -8,7 +8,12 @@ import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
-import { isSentAtMarket, isStopLoss, sumFillsByOrder } from '../../../shared/strategy-order-rules';
+import {
+  isExitElsewhere,
+  isSentAtMarket,
+  isStopLoss,
+  sumFillsByOrder,
+} from '../../../shared/strategy-order-rules';
 import { explain } from '../../../shared/strategy-outcomes';
 import { rulesOf } from '../../../shared/strategy-rules';
 import { canonicalSymbol } from '../../../shared/symbols';
@@ -35,8 +40,8 @@ export function orderIntentKey({ payload, ...owner }: StrategyOrderOwner): strin
 }
 
 /**
- * A strategy has at most one pending entry and one pending exit per symbol and account. An exit that
- * it asks for only once stands beside the others: "sell 50 at +3%, 30 more at +5%".
+ * A strategy has at most one pending entry and one pending exit of each kind per symbol and account. An exit
+ * that it asks for only once stands beside the others: "sell 50 at +3%, 30 more at +5%".
  */
 export function pendingIntentKey({
   payload,
@@ -48,7 +53,8 @@ export function pendingIntentKey({
   const { broker, tradingMode, accountKey } = account ?? {};
   const place = [broker, tradingMode, accountKey];
   const own = asksOnce && payload.intent === 'exit' ? id : '';
-  return [strategySymbolKey(owner), payload.intent || 'entry', ...place, own].join(':');
+  const kind = waitsForPrice({ payload }) ? payload.orderType : '';
+  return [strategySymbolKey(owner), payload.intent || 'entry', kind, ...place, own].join(':');
 }
 
 /** Identifies an evaluation per day: daily and weekly bars keep their key for longer. */
@@ -75,9 +81,13 @@ export const isForOwn = ({ position, payload }: StrategyExecutionRecord): boolea
 export const waitsForPrice = ({ payload }: Pick<StrategyExecutionRecord, 'payload'>): boolean =>
   payload.intent === 'exit' && !isSentAtMarket(payload);
 
-/** Whether both wait for a price on the same side of the market. */
-export const isSameKind = (one: StrategyExecutionRecord, other: StrategyExecutionRecord): boolean =>
-  waitsForPrice(one) && waitsForPrice(other) && isStopLoss(one) === isStopLoss(other);
+/** Whether both wait for a price on the same side of the market, for the same strategy and position. */
+export const waitsAlike = (one: StrategyExecutionRecord, other: StrategyExecutionRecord): boolean =>
+  waitsForPrice(one) &&
+  waitsForPrice(other) &&
+  isStopLoss(one) === isStopLoss(other) &&
+  strategySymbolKey(one) === strategySymbolKey(other) &&
+  !isExitElsewhere(one, other);
 
 /** Returns how many shares exits like this one can close. */
 export function countClosable(exit: StrategyExecutionRecord): number {
@@ -88,6 +98,12 @@ export function countClosable(exit: StrategyExecutionRecord): number {
 /** Identifies the order among the broker's fills. */
 export const referenceOf = ({ response, payload }: StrategyExecutionRecord) =>
   response?.orderRef ?? payload.orderRef;
+
+/** Returns what the order had filled when the strategy saw the position. */
+export const countFilled = (
+  position: StrategyExecutionRecord['position'],
+  order: StrategyExecutionRecord,
+): number => Math.abs(position?.fills?.[referenceOf(order) ?? ''] ?? 0);
 
 /** Milliseconds since 1970. */
 export function loggedAt({ serverReceivedAt, createdAt }: StrategyExecutionLogEntry): number {
