@@ -335,7 +335,7 @@ describe('an exit', () => {
     ['at another price', [atLimit(110), atLimit(101)], [110, 101]],
     ['at another price after a refusal', [atLimit(150), atLimit(101)], [101], 'Too far.'],
     ['at the newest price', [110, 103, 102, 101].map((price) => atLimit(price)), [110, 101]],
-    ['for further shares', [atLimit(105, 30), atLimit(105, 30)], [105, 105]],
+    ['once at the same price', [atLimit(105, 30), atLimit(105, 30)], [105]],
   ])('that is asked for once is sent %s', async (_, matches, expected, error) => {
     server.positions = { AAPL: 100 };
     let page = await openPage();
@@ -355,6 +355,19 @@ describe('an exit', () => {
         error ? [error] : [],
       );
     }
+  });
+
+  test('that is repeated while the first one fills isn’t sent for the user’s shares', async () => {
+    server.positions = { AAPL: 100 };
+    const page = await openPage();
+    const sellOwn = { ...atLimit(103, 60), asksOnce: false };
+    await page.evaluate([{ ...sellOwn, ownShares: 60 }]);
+    await vi.advanceTimersByTimeAsync(20_000);
+    const fills = [{ action: 'SELL', quantity: 40, orderRef: server.orders[0]! } as const];
+    await page.evaluate([{ ...sellOwn, position: 60, ownShares: 20, fills }]);
+    server.positions = { AAPL: 40 };
+    await vi.advanceTimersByTimeAsync(90_000);
+    expect(server.orders).toHaveLength(1);
   });
 
   test('that waits at a limit already holds up no entry, although it is asked for at each price', async () => {

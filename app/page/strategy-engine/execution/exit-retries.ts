@@ -6,10 +6,12 @@ import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
 import {
   countClosable,
+  countFilled,
   pendingIntentKey,
   strategySymbolKey,
   waitsAlike,
   waitsForPrice,
+  waitingPriceOf,
 } from './records';
 
 /** How soon an exit that wasn't sent is tried again. */
@@ -66,6 +68,20 @@ export function isReplaced(
   const isSameWish = closing >= left && closing + quantity > countClosable(earlier);
   return isSameWish || newer.some(({ asksOnce }) => !asksOnce);
 }
+
+/**
+ * Whether the strategy asks again for an exit that waits for its price. Nobody can tell "sell 50 at 105" on each bar
+ * from 50 more, as long as the first ones haven't filled.
+ */
+export const isRepeated = (
+  earlier: StrategyExecutionRecord,
+  exit: StrategyExecutionRecord,
+): boolean =>
+  waitsAlike(earlier, exit) &&
+  earlier.createdAt < exit.createdAt &&
+  waitingPriceOf(earlier) === waitingPriceOf(exit) &&
+  earlier.payload.quantity >= exit.payload.quantity &&
+  countFilled(exit.position, earlier) < earlier.payload.quantity;
 
 /** One that waits for its price takes the place of no other exit. */
 const keyOf = (record: StrategyExecutionRecord) =>

@@ -1,8 +1,14 @@
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { waitsForOpen } from '../../../shared/strategy-order-rules';
+import { isStopLoss, waitsForOpen } from '../../../shared/strategy-order-rules';
 import { explain } from '../../../shared/strategy-outcomes';
-import { createExitRetries, isReplaced, isStillDue, wasClosedSince } from './exit-retries';
+import {
+  createExitRetries,
+  isRepeated,
+  isReplaced,
+  isStillDue,
+  wasClosedSince,
+} from './exit-retries';
 import { findOverlap } from './overlap-guard';
 import { isClosedOtherwise, isRefusedFor, refuse, waitsForPrice } from './records';
 import { findRefusal, isReported } from './refusals';
@@ -39,8 +45,12 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
    */
   function hold(record: Execution): boolean {
     if (!waitsForPrice(record)) return false;
+    const waiting = exitRetries.list(record);
     const sent = journal.list().flatMap((one) => (one.isSent ? one.record : []));
-    if (isReplaced(record, [...exitRetries.list(record), ...sent])) {
+    const isKnown =
+      !isStopLoss(record) &&
+      [...waiting, ...journal.listRecent()].some((one) => isRepeated(one, record));
+    if (isKnown || isReplaced(record, [...waiting, ...sent])) {
       giveUp(record);
       return true;
     }

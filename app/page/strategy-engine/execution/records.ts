@@ -2,6 +2,7 @@
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { isOrderType } from '../../../shared/manual-orders';
 import { etDateOf } from '../../../shared/market-time';
+import { roundToTick } from '../../../shared/price-decimals';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type {
   StrategyExecutionLogEntry,
@@ -80,6 +81,13 @@ export const isForOwn = ({ position, payload }: StrategyExecutionRecord): boolea
 /** Whether an exit waits for its price, and may never fill: a stop-loss, or one at a limit. */
 export const waitsForPrice = ({ payload }: Pick<StrategyExecutionRecord, 'payload'>): boolean =>
   payload.intent === 'exit' && !isSentAtMarket(payload);
+
+/** Returns the price for which an exit waits, rounded as the server does. */
+export const waitingPriceOf = ({ payload }: StrategyExecutionRecord): number | null =>
+  roundToTick(
+    (isStopLoss({ payload }) ? payload.stopPrice : (payload.limitPrice ?? payload.capturedPrice)) ??
+      null,
+  );
 
 /** Whether both wait for a price on the same side of the market, for the same strategy and position. */
 export const waitsAlike = (one: StrategyExecutionRecord, other: StrategyExecutionRecord): boolean =>
