@@ -117,6 +117,7 @@ test('a strategy’s take-profit that fills ends the stop-loss beside it, not th
   // Only a bracket's stop-loss ends with the take-profit at the broker.
   const stop = { orderType: 'stop', stopPrice: 95 };
   expect(await account.close(orderRef, 4, stop)).toMatchObject({ outcome: 'sent' });
+  await expect.poll(async () => (await account.read()).orders).toContain('STP LMT 95 4');
   gateway.setPrice('AAPL', 121);
   await expect.poll(account.read).toEqual({ position: 6, orders: ['LMT  6', 'STP LMT 5 6'] });
 });
