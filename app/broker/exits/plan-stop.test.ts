@@ -38,8 +38,9 @@ test.each([
     'ALREADY_EXITING',
   ],
   ['never leaves shares without one', 5, 10, [monday], 'EXITS_IN_THE_WAY'],
-])('a strategy’s stop order %s', (_, quantity, ownShares, resting, expected) => {
-  const terms = { stopPrice: 97, quantity, ownShares, left: 20, reservesShares: false };
+  ['moves one that is too large since a sale', 5, 5, [monday], '0, monday moves', 5],
+])('a strategy’s stop order %s', (_, quantity, ownShares, resting, expected, left = 20) => {
+  const terms = { stopPrice: 97, quantity, ownShares, left, reservesShares: false };
   const isOwn = ({ orderId }: { orderId: unknown }) => orderId !== 'user';
   expect(describePlan(() => planStop(terms, resting, isOwn))).toBe(expected);
 });

@@ -37,8 +37,8 @@ export function planStop(
   for (const stop of [...own.filter((order) => !isThere(order)), ...others]) {
     // Those of its own shares may stand beside each other: "sell 5 at 97, 5 more at 95".
     const mayStay = unplaced <= bare && (ownShares !== undefined || others.includes(stop));
-    // One for more shares protects others, too.
-    if (mayStay || stop.remaining > unplaced) continue;
+    // One for more shares protects others, too, unless they have just been sold.
+    if (mayStay || Math.min(stop.remaining, left) > unplaced) continue;
     unplaced -= stop.remaining;
     if (!isThere(stop)) moved.push(stop);
   }
