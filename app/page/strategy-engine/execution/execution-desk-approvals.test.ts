@@ -200,7 +200,12 @@ describe('an approval', () => {
     await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
     await vi.advanceTimersByTimeAsync(59_000);
     await page.evaluate([manual]);
-    expect(page.getView().pendingManualRecords).toEqual([]);
+    expect(page.getView()).toMatchObject({
+      pendingManualRecords: [],
+      // The strategy may ask only once.
+      records: [{ reasons: [{ code: 'OVERLAP_GUARD' }] }, {}],
+      failedRecords: [],
+    });
     // An exit doesn't wait for the cooldown of an entry.
     await vi.advanceTimersByTimeAsync(500);
     const entry = { enabled: true, side: 'close', quantity: 10 } as const;

@@ -78,9 +78,9 @@ export function createMatchHandler({
       .listWaitingExits(record)
       .some((exit) => !waitsForPrice(exit) && !letsPass(exit, record));
     const reason = isExiting
-      ? codedText('EXIT_WAITING')
+      ? codedText('OVERLAP_GUARD', { reason: [codedText('EXIT_WAITING')] })
       : findOverlap(journal.list(), record, now());
-    return reason && { reason: codedText('OVERLAP_GUARD', { reason: [reason] }), needsCard: false };
+    return reason && { reason, needsCard: false };
   }
 
   /** Sends the order unless something forbids it. */
@@ -135,7 +135,8 @@ export function createMatchHandler({
     } else if (isLive) {
       handleLive(run, record);
     } else if (!journal.findEarlier(record)) {
-      approvals.request(record);
+      const reason = approvals.request(record);
+      if (reason) reportRefusal(record, reason, false);
     }
   };
 }

@@ -58,12 +58,14 @@ export function findOverlap(
 ): CodedText | null {
   const obstacles = listObstacles(executions, order, now);
   const same = obstacles.find(({ isSame }) => isSame);
-  if (same) return codedText('SAME_ORDER_COOLING_DOWN', { seconds: same.seconds });
-  const [first] = obstacles;
+  const first = same ?? obstacles[0];
+  if (!first) return null;
+  const { seconds } = first;
   const { strategyName: strategy, symbol } = order;
-  return first === undefined
-    ? null
-    : codedText('STRATEGY_COOLING_DOWN', { strategy, symbol, seconds: first.seconds });
+  const reason = same
+    ? codedText('SAME_ORDER_COOLING_DOWN', { seconds })
+    : codedText('STRATEGY_COOLING_DOWN', { strategy, symbol, seconds });
+  return codedText('OVERLAP_GUARD', { reason: [reason] });
 }
 
 /**
