@@ -31,6 +31,14 @@ function isExit({ orders, computer }: Evidence, { orderId, time }: Fill): boolea
 /** Whoever trades is there, or comes so soon: within five minutes. Some look for a few seconds only. */
 const nearSeconds = Array.from({ length: 201 }, (_, index) => 3 * (index - 100));
 
+/** Whether somebody looked right before and after that time. So short a gap is no absence. */
+function wasInGap(evidence: Evidence, time: number): boolean {
+  const seen = nearSeconds.filter((seconds) => wasSeen(evidence, time + seconds * 1_000));
+  const before = seen.findLast((seconds) => seconds <= 0) ?? -Infinity;
+  const after = seen.find((seconds) => seconds >= 0) ?? Infinity;
+  return after - before < 300;
+}
+
 /** Whether an order that has filled since had waited at that time. */
 const wasWaiting = ({ orders }: Evidence, { orderId }: Fill, time: number) =>
   orders.some(({ id, placedAt }) => id === orderId && placedAt <= time - 5 * MINUTE_MS);
@@ -51,6 +59,7 @@ function findUntold(evidence: Evidence, last: number, at: number, changes: Posit
     const isNear = (fill: Fill) =>
       // The simulation fills what has waited as the window opens.
       wasSeen(evidence, fill.time + 1) ||
+      wasInGap(evidence, fill.time) ||
       (!wasWaiting(evidence, fill, last - MINUTE_MS) &&
         nearSeconds.some((seconds) => wasSeen(evidence, fill.time + seconds * 1_000)));
     const isOfStrategy = (fill: Fill) => !isByHand(fill.orderRef) && !isExit(evidence, fill);

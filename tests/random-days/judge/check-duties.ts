@@ -16,7 +16,7 @@ const MINUTE_MS = 60_000;
 const PERIOD_MS = 3 * MINUTE_MS;
 
 /** Until windows know of an edit. */
-const MAX_EDIT_NEWS_MS = 75_000;
+export const MAX_EDIT_NEWS_MS = 75_000;
 
 /** What a strategy surely was to do. */
 interface Duty {

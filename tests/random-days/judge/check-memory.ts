@@ -3,6 +3,7 @@ import { etDateOf, formatEtTimestamp } from '../../../app/shared/market-time';
 import type { StrategyRun } from '../strategies/runs';
 import type { Check, Evidence } from '.';
 import { countOwn } from './moments';
+import { NEWS_MS } from './references';
 
 /**
  * A strategy waits for its account, since it would remember an entry that can't be sent. What it has noted in a run
@@ -61,6 +62,8 @@ function mayForget(evidence: Evidence, runs: readonly StrategyRun[], run: Strate
       !evidence.sent.some((order) => order.run === lastNoting)) ||
     (etDateOf(first!.at) !== etDateOf(run.at) &&
       !hasNotedEntry &&
-      (evidence.market.splits.length > 0 || countOwn(evidence, run) === 0))
+      // They may have come or gone right then.
+      (evidence.market.splits.length > 0 ||
+        [run.at - NEWS_MS, run.at].some((at) => countOwn(evidence, { ...run, at }) === 0)))
   );
 }

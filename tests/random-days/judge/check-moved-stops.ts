@@ -1,6 +1,6 @@
 import { sidesOf } from '../strategies';
 import type { Check, Evidence } from '.';
-import { isTold } from './check-duties';
+import { isTold, MAX_EDIT_NEWS_MS } from './check-duties';
 import { couldWork, countOwn } from './moments';
 import { isNear, ownPriceOf } from './prices';
 
@@ -57,7 +57,7 @@ function hasMeddled(
 ) {
   const { edits, cancels } = computer.person;
   return (
-    computer.strategies.list(id, from, to).length > 1 ||
+    computer.strategies.list(id, from - MAX_EDIT_NEWS_MS, to).length > 1 ||
     [...edits, ...cancels, ...market.splits].some(
       (one) => one.symbol === symbol && one.at > from && one.at < to,
     )

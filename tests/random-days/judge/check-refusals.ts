@@ -1,5 +1,5 @@
 import type { CodedText } from '../../../app/shared/coded-texts';
-import { etDateOf } from '../../../app/shared/market-time';
+import { etDateOf, etToInstant } from '../../../app/shared/market-time';
 import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-executions';
 import { isStopLoss } from '../../../app/shared/strategy-order-rules';
 import type { Check, Evidence } from '.';
@@ -210,9 +210,18 @@ const reasons: Record<string, IsTrue> = {
         : quantity - filled > refusal.entry.payload!.quantity,
     ),
   // The log names a reached limit only once, so a page that starts may not know that it had held this one back.
-  TOO_LATE_FOR_ENTRY: (...given) =>
-    wasHeldUp(...given) ||
-    ['risk-max-trades-hit', 'risk-max-daily-loss-hit'].some((code) => reasons[code]!(...given)),
+  TOO_LATE_FOR_ENTRY: (refusal, evidence) => {
+    const { entry } = refusal;
+    // That of a set time names it.
+    const [, date, time] = /^scheduled\|(.+)\|.*\|(.+)$/.exec(entry.evaluationKey ?? '') ?? [];
+    const createdAt = time ? new Date(etToInstant(date!, time)!).toISOString() : entry.createdAt;
+    return (
+      wasHeldUp({ ...refusal, entry: { ...entry, createdAt } }, evidence) ||
+      ['risk-max-trades-hit', 'risk-max-daily-loss-hit'].some((code) =>
+        reasons[code]!(refusal, evidence),
+      )
+    );
+  },
   STRATEGY_NOT_ACTIVE: endsApproval,
   STRATEGY_CHANGED: endsApproval,
 };
