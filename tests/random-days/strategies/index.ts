@@ -37,7 +37,7 @@ export type EntryTerms = Omit<EntryRule, 'when' | 'steps'>;
 const exit = fc.record({
   when: exitCondition,
   /** It closes a half once, and notes that until nothing is held any more. */
-  part: fc.constantFrom('half', 'all', 'all'),
+  part: fc.constantFrom('half', 'all', 'all', 'half at a limit', 'all at a limit', 'all'),
 });
 
 type StopRule = keyof typeof stopRules;

@@ -75,15 +75,18 @@ function writeRules(
   const startPrices = Object.fromEntries(
     [...SYMBOLS, PAIR].map((symbol) => [symbol, market.priceAt(symbol, startOf(day, 0))]),
   );
+  const limit = `orderType: 'limit', limitPrice: Math.round(price * ${direction === 'long' ? 100.1 : 99.9}) / 100`;
   const written = exits.map(({ when, part }, index) => {
     if (part === 'all') return `if (held > 0 && ${when}) return ${closePosition};`;
+    const terms = `quantity: Math.ceil(held / ${part === 'all at a limit' ? 1 : 2}), ${part === 'half' ? '' : limit}`;
+    const close = `return sdk.actions.signal('exit', 'Closes ${part}.', { orderPayload: { ${terms} } });`;
+    if (part === 'all at a limit') return `if (held > 0 && ${when}) ${close}`;
     const name = `closed${index}`;
     return `
     if (held <= 0) ${forgetting[forgetsBy](name)};
     if (held > 0 && !sdk.state.get('${name}') && ${when}) {
       sdk.state.set('${name}', true);
-      const orderPayload = { quantity: Math.ceil(held / 2) };
-      return sdk.actions.signal('exit', 'Closes a half.', { orderPayload });
+      ${close}
     }`;
   });
   if (entry) {
