@@ -71,7 +71,7 @@ function listTaken(evidence: Evidence): string[] {
         changes.some((one) => one.symbol === symbol && one.at > since && one.at <= look.at) ||
         own.some(({ time }) => time <= last.at);
       if (isBusy) return [];
-      const held = findHolding(symbol, look.at, evidence)?.quantity ?? 0;
+      const held = findHolding(symbol, last.at, evidence)?.quantity ?? 0;
       const side = held > 0 ? 'sell' : 'buy';
       const countStops = ({ orders: open }: Look) =>
         open
@@ -82,7 +82,7 @@ function listTaken(evidence: Evidence): string[] {
         .filter((fill) => fill.side === side && fill.time <= look.at)
         .reduce((sum, { quantity }) => sum + quantity, 0);
       // Several may have been there for the same shares.
-      const taken = Math.min(countStops(last) - closed, Math.abs(held)) - countStops(look);
+      const taken = Math.min(countStops(last), Math.abs(held)) - closed - countStops(look);
       return closed > 0 && taken >= 1
         ? [`The sale of ${closed} ${symbol} has taken the stop-loss from ${taken} others.`]
         : [];
