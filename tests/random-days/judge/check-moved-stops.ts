@@ -47,7 +47,7 @@ export const checkMovedStops: Check = (evidence) => {
   });
 };
 
-/** Whether the person has changed the strategy meanwhile, or anybody its symbol's orders, as a split does. */
+/** Whether the window may have run another version, or anybody has changed the symbol's orders, as a split does. */
 function hasMeddled(
   { computer, market }: Evidence,
   id: string,
