@@ -199,13 +199,13 @@ export const countRoom = (order: BrokerOrder, cover: ExitCover): number =>
 
 /**
  * Returns the exits with what each can still close if those of a kind close no more than `shares` together. The
- * first ones give way first.
+ * first ones give way first, as far as `keeps` lets them.
  * `reservesShares`: the broker takes none of another kind for the same shares, either.
  */
 export function fitTogether(
   shares: number,
   exits: readonly BrokerOrder[],
-  reservesShares = false,
+  { reservesShares = false, keeps = (_: BrokerOrder): number => 0 } = {},
 ): BrokerOrder[] {
   let fitting = [...exits];
   for (const id of new Set(exits.map(groupOf))) {
@@ -219,7 +219,9 @@ export function fitTogether(
     // Both legs of a bracket are for the same shares.
     const left = Math.min(...group.map(countLeft));
     fitting = fitting.map((order) =>
-      group.includes(order) ? { ...order, remaining: Math.min(order.remaining, left) } : order,
+      group.includes(order)
+        ? { ...order, remaining: Math.min(order.remaining, Math.max(left, keeps(order))) }
+        : order,
     );
   }
   return fitting;

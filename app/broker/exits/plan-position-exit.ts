@@ -88,10 +88,10 @@ export function planPositionExit(
   // A broker that reserves shares knows only those that the account shows.
   const staying = wholeShares((reservesShares ? held : owned) - leaving) - wanted;
   const kept = Math.max(0, Math.min(staying, (ownShares ?? countShares(own)) - wanted));
-  const rest = fitTogether(kept, own, reservesShares);
+  const rest = fitTogether(kept, own, { reservesShares });
   // What others hold in the opposite direction hides these shares. Their orders may enlarge that.
   const room = held > shown ? Infinity : staying;
-  const fitting = fitTogether(room, [...yielding, ...rest], reservesShares);
+  const fitting = fitTogether(room, [...yielding, ...rest], { reservesShares });
   const changes = listReductions([...own, ...yielding], fitting);
   if (changes.length > 0 && !mayReplace) throw exitObstacle('EXITS_IN_THE_WAY');
   return { quantity: wanted, changes: addCancels(ownEntries, changes) };

@@ -9,7 +9,7 @@ import { toBesideReference } from '../../shared/exit-cover';
 import { makeOrder, stop, target } from '../exits/fixtures/orders';
 import { followAccount } from './follow-account';
 import { findLeftovers } from './leftover-exits';
-import { startAccount, type KnownOrder, type ProtectedAccount } from './records';
+import { startAccount, type ProtectedAccount } from './records';
 
 const account = { broker: 'ib', tradingMode: 'paper' } as const;
 const bracket = [target, stop];
@@ -112,7 +112,7 @@ test('a stop-loss that has filled explains why a sale beside a take-profit is to
 });
 
 /** What each owner has left, and its exits: the user's, or of the strategy with that name. */
-type Owners = Record<string, [left: number, ...exits: KnownOrder[]]>;
+type Owners = Record<string, [left: number, ...exits: BrokerOrder[]]>;
 const stopAt = (auxPrice: number, remaining = 5) => ({ ...stop, ...alone, auxPrice, remaining });
 const pairOf = (remaining: number, stopped = remaining) => [
   { ...target, remaining },
@@ -156,10 +156,10 @@ test.each<[string, Owners, string]>([
     { a: [22, stopAt(90, 22)], b: [2, stopAt(99)] },
     'b stop to 2',
   ],
-  ['a strategy’s shares ends its stop-loss', { user: [5], a: [0, stopAt(95)] }, 'a stop to 0'],
+  ['shares without exits changes none that others need', { user: [5], a: [0, stopAt(95)] }, ''],
   [
     'some of the user’s shares keeps what a strategy protects of the rest',
-    { user: [3], a: [0, { ...stopAt(95), isForOwn: false }] },
+    { user: [3], a: [0, stopAt(95)] },
     'a stop to 3',
   ],
 ])('the sale of %s', (_, owners, expected) => {
@@ -168,7 +168,6 @@ test.each<[string, Owners, string]>([
   const position = Object.values(owners).reduce((sum, [left]) => sum + left, 0);
   const openOrders = Object.entries(owners).flatMap(([owner, [, ...exits]]) =>
     exits.map((order) => ({
-      isForOwn: owner !== 'user',
       ...order,
       orderId: `${owner} ${order.orderId}`,
       parentId: order.parentId && `${order.parentId} of ${owner}`,
@@ -186,20 +185,6 @@ test.each<[string, Owners, string]>([
   });
   const described = found.map(({ order, quantity }) => `${order.orderId} to ${quantity}`);
   expect(new Set(described)).toEqual(new Set(expected.split(', ').filter(Boolean)));
-});
-
-test('a strategy’s stop-loss doesn’t go on to protect the user’s shares', () => {
-  const orderRef = 'strategy:a:ETH-USD:2026-12-28T15:00:00.000Z';
-  const strategyId = 'strategy:a';
-  const fill = { symbol: 'ETH-USD', action: 'SELL', quantity: 6 } as const;
-  const known = [6, 0].reduce<ProtectedAccount>((before, shares) => {
-    const reading = read(10 + shares, [{ ...stop, ...alone, orderRef }], shares);
-    const strategyShares = reading.strategyShares.map((own) => ({ ...own, strategyId }));
-    const execTime = new Date(0).toISOString();
-    const executions = shares === 0 ? [{ ...fill, execTime } as BrokerExecution] : [];
-    return followAccount(before, { ...reading, strategyShares, executions }, 0);
-  }, startAccount(account));
-  expect(findLeftovers(known)).toMatchObject([{ quantity: 0, isSold: true, isUnclear: false }]);
 });
 
 /** Each reading with its position. */

@@ -70,22 +70,37 @@ export const onePerPosition = <One extends Closing>(orders: readonly One[]): One
 const listClosings = ({ openOrders }: ProtectedAccount) =>
   onePerPosition(openOrders.filter(({ instrument }) => !instrument));
 
-/** Returns how many shares the client strategy that has sent an order could close with it. */
-function countOwn(order: BrokerOrder, strategyShares: Holdings['strategyShares']): number {
-  const owner = readOwner(order.orderRef);
-  const own = strategyShares?.find(
-    ({ strategyId, symbol }) => strategyId === owner && isSameSymbol(symbol, order.symbol),
+/**
+ * Returns the exits with what each may close of `owned` shares. What a strategy's close beyond its own gives way
+ * first, since another of its exits may have filled, and then what protects least.
+ */
+function fitOwners(
+  owned: number,
+  exits: readonly BrokerOrder[],
+  strategyShares: Holdings['strategyShares'],
+): BrokerOrder[] {
+  const fitting = [...groupBy(exits, ({ orderRef }) => readOwner(orderRef))].flatMap(
+    ([owner, own]) => {
+      if (!owner || !strategyShares) return own;
+      const [{ symbol, action }] = own;
+      const held = strategyShares.find(
+        (one) => one.strategyId === owner && isSameSymbol(one.symbol, symbol),
+      );
+      const shares = (action === 'SELL' ? 1 : -1) * (held?.shares ?? 0);
+      return fitTogether(Math.max(0, shares), own);
+    },
   );
-  return Math.max(0, (order.action === 'SELL' ? 1 : -1) * (own?.shares ?? 0));
+  const keeps = (order: BrokerOrder) =>
+    fitting.find(({ orderId }) => orderId === order.orderId)!.remaining;
+  return fitTogether(owned, fitTogether(owned, exits, { keeps }));
 }
 
 /**
- * Returns the exits that could close more than is left of their position. Those for a strategy's own shares have to
- * fit these, and all that surely close the position have to fit together.
+ * Returns the exits that could close more than is left of their position. All that surely close it have to
+ * fit together.
  */
 export const findLeftovers = (account: ProtectedAccount): Leftover[] =>
   listClosings(account).flatMap(({ symbol, action }) => {
-    const { strategyShares } = account;
     const { owned, exits } = coverOf(account, symbol, sideOf({ action }));
     // A bracket's exits work only once its entry has filled completely.
     const working: KnownOrder[] = exits.filter((order) => !findEntry(order, account.openOrders));
@@ -95,15 +110,9 @@ export const findLeftovers = (account: ProtectedAccount): Leftover[] =>
     const mayBeExit = ({ closes = 0, filled, totalQuantity, ...order }: KnownOrder) =>
       closes > filled && (isStopOrder(order) || closes >= totalQuantity) && !isOfStrategy(order);
     const others = working.filter((order) => !isExit(order, account) && mayBeExit(order));
-    const closing: KnownOrder[] = sortByProtection(
-      working.filter((order) => isExit(order, account)),
-    );
-    const ofOwners = groupBy(closing, (order) => order.isForOwn && readOwner(order.orderRef));
-    const fitting = [...ofOwners].flatMap(([owner, own]) =>
-      owner ? fitTogether(countOwn(own[0], strategyShares), own) : own,
-    );
+    const closing = sortByProtection(working.filter((order) => isExit(order, account)));
     return [
-      ...listReductions(closing, fitTogether(owned, fitting)),
+      ...listReductions(closing, fitOwners(owned, closing, account.strategyShares)),
       ...others.flatMap((order) => shrinkExits(owned, [order])),
     ].map(({ order, quantity }) => {
       const { closes = 0, filled, remaining }: KnownOrder = order;
@@ -126,7 +135,6 @@ export function followOrders(known: ProtectedAccount, reading: Reading, now: num
       ...order,
       orderTime,
       closes: countClosable(order, { ...reading, exits: known.exits }, before?.closes),
-      isForOwn: before?.isForOwn || countOwn(order, reading.strategyShares) >= order.remaining,
       fitted,
       // The next reading may be without the fills of earlier days.
       sold: Math.max(before?.sold ?? 0, sold),

@@ -34,8 +34,6 @@ export interface LostExit extends Pick<MissingExit, 'role' | 'cause' | 'reason'>
 export interface KnownOrder extends BrokerOrder {
   /** The most shares that it has been there to close. */
   closes?: number;
-  /** Whether a client strategy has held the shares that it closes. */
-  isForOwn?: boolean;
   /** How many shares had been sold when it last wasn't too large: on that day, and since it was placed. */
   fitted?: { since: number; sold: number };
   /** How many were sold after that. */
