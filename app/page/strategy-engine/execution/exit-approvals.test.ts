@@ -143,6 +143,16 @@ describe('the approval of an exit', () => {
     expect(page.getView().pendingManualRecords[0]!.payload.orderType).toBe('stop');
   });
 
+  test('at market keeps its card when the strategy then asks for a stop-loss', async () => {
+    const page = await openPage();
+    for (const match of [{ ...sellAll, asksOnce: false }, protect]) {
+      await page.evaluate([match]);
+      await vi.advanceTimersByTimeAsync(5_000);
+    }
+    const cards = page.getView().pendingManualRecords.map(({ payload }) => payload.orderType);
+    expect(cards).toEqual(['market']);
+  });
+
   test('at another price leaves the card of more shares', async () => {
     const page = await openPage();
     for (const match of [limitAt(110, 100), limitAt(101, 10)]) {
