@@ -60,7 +60,9 @@ export async function planExit(
   } else {
     const { strategyId, asksOnce = false } = (!hasRoom && exit.execution) || {};
     const isOwn = (order: BrokerOrder) =>
-      strategyId !== undefined && isOrderOf(strategyId, order.orderRef);
+      strategyId !== undefined &&
+      // The author may name the orders.
+      (isOrderOf(strategyId, order.orderRef) || order.orderRef === orderRef);
     const own =
       exit.execution && findOwnShares(trades.strategyShares, { ...exit.execution, symbol });
     const ownShares = Math.abs(own?.shares ?? 0);

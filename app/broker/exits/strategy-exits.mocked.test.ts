@@ -124,13 +124,20 @@ test.each<[string, number, Partial<BrokerOrder>, boolean, number, string]>([
   ['at another price isn’t for shares of others', 140, {}, true, 2, 'EXITS_IN_THE_WAY'],
   ['at the same price is a repetition', 130, {}, true, 4, 'ALREADY_EXITING'],
   ['is one, too, if that fills', 130, { filled: 1, remaining: 1 }, true, 4, 'ALREADY_EXITING'],
+  ['that the author names is one, too', 130, { orderRef: 'mine' }, false, 4, 'ALREADY_EXITING'],
   ['that follows the price is sent once', 140, {}, false, 4, 'EXITS_IN_THE_WAY'],
   ['beside the take-profit', 140, { role: 'take-profit' }, true, 2, 'EXITS_IN_THE_WAY'],
 ])('a strategy’s second limit exit %s', async (_, limitPrice, first, asksOnce, own, expected) => {
   const terms = { remaining: 2, role: 'parent', orderRef: 'strategy:dip:ETH', ...first } as const;
   Object.assign(broker, { position: 60, strategies: [own], openOrders: [{ ...target, ...terms }] });
   const execution = { strategyId: 'dip', asksOnce };
-  const exit = { quantity: 2, orderType: 'limit', limitPrice, execution };
+  const exit = {
+    quantity: 2,
+    orderType: 'limit',
+    limitPrice,
+    execution,
+    ...(first.orderRef && { orderRef: first.orderRef }),
+  };
   const reply = await (await openExits())(exit);
   expect(reply.success ? broker.calls.join() : reply.code).toBe(expected);
 });

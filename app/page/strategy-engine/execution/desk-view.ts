@@ -10,7 +10,6 @@ import {
   isSameEtDayRecord,
   pendingIntentKey,
   strategySymbolKey,
-  waitsForPrice,
 } from './records';
 import { findReachedLimit } from './refusals';
 
@@ -32,9 +31,9 @@ const isStopOfNextDay = ({ record: newer }: Execution, { record }: Execution) =>
 const isSentUnasked = (record: Record) =>
   record.status === 'live_submitted' && !record.isApproved && !isStopLoss(record);
 
-/** One that waits for its minute, and then for its price, hasn't failed. */
+/** A stop-loss that waits for its minute hasn't failed. */
 const isDelayed = (record: Record) =>
-  waitsForPrice(record) && record.isRetried === true && isRefusedFor(record, 'ORDER_TOO_SOON');
+  isStopLoss(record) && record.isRetried === true && isRefusedFor(record, 'ORDER_TOO_SOON');
 
 export function listRecords(executions: readonly Execution[], now: number) {
   const byTime = executions.toSorted((first, next) => first.changedAt - next.changedAt);

@@ -35,7 +35,7 @@ import { refuse } from './records';
 
 /** Begins the keys of what the server may not have logged. The next page load has to know it, too. */
 const UNLOGGED_PREFIX = 'client_strategy_unlogged:';
-/** Begins the keys of exits that a page is to send. If it ends before the answer, another one tries again. */
+/** Begins the keys of exits that a page is sending. If it ends meanwhile, another one tries again. */
 const SENDING_PREFIX = 'client_strategy_sending:';
 const ANNOUNCE_TIMEOUT_MS = 10_000;
 
@@ -63,7 +63,7 @@ export const executionApi = {
     const key = UNLOGGED_PREFIX + record.id;
     // First, since the page may end before the server answers.
     executionApi.keep(record);
-    executionApi.dropExit(record);
+    removeStored(SENDING_PREFIX + record.id);
     const isToRepeat = await postStrategyExecution(record);
     // It may have changed meanwhile.
     const isNewest = readStoredText(key) === JSON.stringify(record);
@@ -93,11 +93,6 @@ export const executionApi = {
       throw error;
     }
   },
-  /** Keeps an exit that wasn't sent for the next page load. */
-  keepExit(unsent: StrategyExecutionRecord): void {
-    writeStored(SENDING_PREFIX + unsent.id, { ...unsent, isRetried: true });
-  },
-  dropExit: ({ id }: StrategyExecutionRecord) => removeStored(SENDING_PREFIX + id),
   /**
    * Logs and sends an exit. The server decides how much there is to close. If the page ends before it has
    * answered, the next one tries again. What the user has approved still waits for them then.
@@ -107,11 +102,11 @@ export const executionApi = {
   ): Promise<PositionExitReply> {
     const { execution } = exit;
     const key = SENDING_PREFIX + execution.id;
-    if (!execution.isApproved)
-      executionApi.keepExit(refuse(execution, codedText('ORDER_NOT_SENT')));
+    const unsent = { ...refuse(execution, codedText('ORDER_NOT_SENT')), isRetried: true };
+    if (!execution.isApproved) writeStored(key, unsent);
     const send = () => closePosition(exit);
     const reply = await navigator.locks.request(key, { ifAvailable: true }, send);
-    executionApi.dropExit(execution);
+    removeStored(key);
     return reply;
   },
   /**

@@ -2,17 +2,10 @@ import type { BrokerExecution } from '../../../shared/broker-records';
 import { etDateOf, etMinutesOfDay } from '../../../shared/market-time';
 import { readSignalId } from '../../../shared/python-strategy-signals';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import { isExitElsewhere, isStopLoss } from '../../../shared/strategy-order-rules';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
-import {
-  countClosable,
-  countFilled,
-  pendingIntentKey,
-  strategySymbolKey,
-  waitsAlike,
-  waitsForPrice,
-  waitingPriceOf,
-} from './records';
+import { countClosable, pendingIntentKey, strategySymbolKey } from './records';
 
 /** How soon an exit that wasn't sent is tried again. */
 export const RETRY_MS = 5_000;
@@ -52,40 +45,27 @@ export function wasClosedSince(
 }
 
 /**
- * Whether the strategy wants another price for the same shares, by newer ones among these exits. "Sell 5 at 97, 5
- * more at 95" stand beside each other, unless the strategy asks for them at each price.
+ * Whether the strategy has newer stop-losses for the same shares, among these exits. "Sell 5 at 97, 5 more at
+ * 95" stand beside each other.
  */
 export function isReplaced(
-  earlier: StrategyExecutionRecord,
+  stop: StrategyExecutionRecord,
   exits: readonly StrategyExecutionRecord[],
 ): boolean {
   const newer = exits.filter(
-    (exit) => waitsAlike(exit, earlier) && exit.createdAt > earlier.createdAt,
+    (exit) =>
+      isStopLoss(exit) &&
+      exit.createdAt > stop.createdAt &&
+      strategySymbolKey(exit) === strategySymbolKey(stop) &&
+      !isExitElsewhere(exit, stop),
   );
-  const closing = newer.reduce((sum, { payload }) => sum + payload.quantity, 0);
-  const { quantity } = earlier.payload;
-  const left = Math.min(quantity, ...newer.map(countClosable));
-  const isSameWish = closing >= left && closing + quantity > countClosable(earlier);
-  return isSameWish || newer.some(({ asksOnce }) => !asksOnce);
+  const wanted = [stop, ...newer].reduce((sum, { payload }) => sum + payload.quantity, 0);
+  return newer.length > 0 && wanted > countClosable(stop);
 }
 
-/**
- * Whether the strategy asks again for an exit that waits for its price. Nobody can tell "sell 50 at 105" on each bar
- * from 50 more, as long as the first ones haven't filled.
- */
-export const isRepeated = (
-  earlier: StrategyExecutionRecord,
-  exit: StrategyExecutionRecord,
-): boolean =>
-  waitsAlike(earlier, exit) &&
-  earlier.createdAt < exit.createdAt &&
-  waitingPriceOf(earlier) === waitingPriceOf(exit) &&
-  earlier.payload.quantity >= exit.payload.quantity &&
-  countFilled(exit.position, earlier) < earlier.payload.quantity;
-
-/** One that waits for its price takes the place of no other exit. */
+/** A waiting stop-loss takes the place of no other exit. */
 const keyOf = (record: StrategyExecutionRecord) =>
-  waitsForPrice(record) ? record.id : pendingIntentKey(record);
+  isStopLoss(record) ? record.id : pendingIntentKey(record);
 
 /** Repeats exits that haven't been sent, until the close. */
 export function createExitRetries(

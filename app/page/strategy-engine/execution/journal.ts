@@ -134,11 +134,6 @@ export function createJournal({ api, now, onChange }: JournalOptions) {
     /** In the order in which they were asked for. */
     list: (): Execution[] => [...executions.values()],
     find: (id: string) => executions.get(id),
-    /** Returns those that are on their way, or may not be among the open orders yet. */
-    listRecent: (): StrategyExecutionRecord[] =>
-      [...executions.values()]
-        .filter((one) => one.isUnderway || (one.isSent && isCoolingDown(one.changedAt, now())))
-        .map(({ record }) => record),
 
     /**
      * Returns the last one that the same evaluation has led to. Without an account, that was nothing; nor

@@ -2,15 +2,9 @@ import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { isStopLoss, waitsForOpen } from '../../../shared/strategy-order-rules';
 import { explain } from '../../../shared/strategy-outcomes';
-import {
-  createExitRetries,
-  isRepeated,
-  isReplaced,
-  isStillDue,
-  wasClosedSince,
-} from './exit-retries';
+import { createExitRetries, isReplaced, isStillDue, wasClosedSince } from './exit-retries';
 import { findOverlap } from './overlap-guard';
-import { isClosedOtherwise, isRefusedFor, refuse, waitsForPrice } from './records';
+import { isClosedOtherwise, isRefusedFor, refuse } from './records';
 import { findRefusal, isReported } from './refusals';
 import type { DeskParts } from './types';
 
@@ -29,40 +23,28 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
     if (log.isOpen()) void retryExit(record);
   }, now);
 
-  const giveUp = (exit: Execution) => settle(exit, refuse(exit, codedText('ALREADY_EXITING')));
-
-  /** Lets an exit wait, in place of those at earlier prices. Returns false after the close. */
-  function schedule(record: Execution, isSoonOver: boolean): boolean {
-    const isWaiting = exitRetries.schedule(record, isSoonOver);
-    const waiting = exitRetries.list(record);
-    waiting.filter((one) => one !== record && isReplaced(one, waiting)).forEach(giveUp);
-    return isWaiting;
-  }
-
   /**
-   * An exit that waits for its price may follow each price, but moves once a minute, to the newest one. Returns
-   * whether this one isn't to be sent now.
+   * A stop-loss may follow each price, but moves once a minute, to the newest one. Returns whether this one
+   * isn't to be sent now.
    */
-  function hold(record: Execution): boolean {
-    if (!waitsForPrice(record)) return false;
-    const waiting = exitRetries.list(record);
+  function holdStop(record: Execution): boolean {
+    if (!isStopLoss(record)) return false;
+    const waiting = exitRetries.list(record).filter(isStopLoss);
     const sent = journal.list().flatMap((one) => (one.isSent ? one.record : []));
-    const isKnown =
-      !isStopLoss(record) &&
-      [...waiting, ...journal.listRecent()].some((one) => isRepeated(one, record));
-    if (isKnown || isReplaced(record, [...waiting, ...sent])) {
-      giveUp(record);
+    if (isReplaced(record, [...waiting, ...sent])) {
+      settle(record, refuse(record, codedText('ALREADY_EXITING')));
       return true;
     }
     const isTooSoon = findOverlap(journal.list(), record, now()) !== null;
-    if (!isTooSoon || !schedule(record, true)) return false;
+    if (!isTooSoon || !exitRetries.schedule(record, true)) return false;
     // The strategy may not ask again after a reload.
-    api.keepExit(refuse(record, codedText('ORDER_TOO_SOON')));
+    if (record.asksOnce && waiting.length === 0)
+      void api.log({ ...refuse(record, codedText('ORDER_TOO_SOON')), isRetried: true });
     return true;
   }
 
   async function send(record: Execution, recheck?: () => Promise<number>): Promise<void> {
-    if (hold(record)) return;
+    if (holdStop(record)) return;
     const outcome = await sendOrder(record, recheck);
     const { payload, account, error } = outcome;
     // Nobody has read the order before it was sent.
@@ -96,7 +78,7 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
 
   function settle(record: Execution, outcome: Execution): void {
     const isSoonOver = isRefusedFor(outcome, 'ORDER_TOO_SOON', 'SAFETY_BLOCKED');
-    const isRetried = outcome.isRetried === true && schedule(record, isSoonOver);
+    const isRetried = outcome.isRetried === true && exitRetries.schedule(record, isSoonOver);
     if (!isRetried) exitRetries.cancel(record);
     const wasRetried = journal.find(record.id)?.record.isRetried === true;
 
@@ -107,7 +89,6 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
     if (isClosedOtherwise(outcome)) {
       // Or the next page load would go on trying.
       if (wasRetried) journal.note({ ...outcome, status: 'expired' });
-      else api.dropExit(record);
       return;
     }
     const hasCard =

@@ -14,8 +14,8 @@ import type { Approvals } from './approvals';
 import { createEntryCancels } from './entry-cancels';
 import { RETRY_MS } from './exit-retries';
 import type { LiveOrders } from './live-orders';
-import { findOverlap, isClosing } from './overlap-guard';
-import { executionKeyOf, makeRecord, refuse, strategySymbolKey, waitsForPrice } from './records';
+import { findOverlap, isAtLimit, isClosing } from './overlap-guard';
+import { executionKeyOf, makeRecord, refuse, strategySymbolKey } from './records';
 import { findRefusal, isReported, type Refusal } from './refusals';
 import type { DeskParts } from './types';
 
@@ -74,9 +74,7 @@ export function createMatchHandler({
 
   /** Returns why an entry comes too soon after another order of the strategy. The server delays exits. */
   function findEarlierOrder(record: Execution): Refusal | null {
-    const isExiting = liveOrders
-      .listWaitingExits(record)
-      .some((exit) => !waitsForPrice(exit) && !letsPass(exit, record));
+    const isExiting = liveOrders.listWaitingExits(record).some((exit) => !letsPass(exit, record));
     const reason = isExiting
       ? codedText('OVERLAP_GUARD', { reason: [codedText('EXIT_WAITING')] })
       : findOverlap(journal.list(), record, now());
@@ -131,7 +129,10 @@ export function createMatchHandler({
       const isKnown = journal.findEarlier(record) ?? approvals.findKnown(record);
       if (!isKnown) reportRefusal(record, reason);
     } else if (isClosing(journal.list(), liveOrders.listWaitingExits(record), record, now())) {
-      return;
+      // The earlier exit may be at a price that is never reached.
+      const isLost = record.asksOnce && isAtLimit(record);
+      const refusal = isLost && findEarlierOrder(record);
+      if (refusal) reportRefusal(record, refusal.reason, refusal.needsCard);
     } else if (isLive) {
       handleLive(run, record);
     } else if (!journal.findEarlier(record)) {

@@ -9,8 +9,8 @@ import { ApiRequestError } from '../../foundation/api/http-client';
 import { orderErrorText, requestErrorText } from '../../foundation/api/error-texts';
 import { sleep } from '../../foundation/sleep';
 import { MAX_ENTRY_DELAY_MS } from '../price-age';
-import { isReplaced, isStillDue, RETRY_MS } from './exit-retries';
-import { isRefusedFor, refuse } from './records';
+import { isStillDue, RETRY_MS } from './exit-retries';
+import { isRefusedFor } from './records';
 import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;
@@ -82,10 +82,7 @@ export function createOrderSender({
     }
   }
 
-  /**
-   * Waits out the minute after another order, unless the user approves a newer price meanwhile. If the page closes,
-   * the next one asks again.
-   */
+  /** Waits out the minute after another order. If the page closes meanwhile, the next one asks again. */
   async function sendApprovedExit(record: Execution): Promise<Execution> {
     let outcome: Execution;
     do {
@@ -95,8 +92,6 @@ export function createOrderSender({
       // Its card says meanwhile why it waits.
       journal.begin({ ...record, ...explain([codedText('ORDER_TOO_SOON')]) });
       await sleep(RETRY_MS);
-      if (isReplaced(record, journal.listRecent()))
-        return refuse(record, codedText('ALREADY_EXITING'));
     } while (log.isOpen());
     return outcome;
   }

@@ -7,17 +7,13 @@ import type { StrategyExecutionRecord } from '../../../shared/strategy-execution
 import {
   closesSameSide,
   isCoolingDown,
+  isSentAtMarket,
+  isStopLoss,
   letsPass,
   ORDER_COOLDOWN_MS,
 } from '../../../shared/strategy-order-rules';
 import type { Execution } from './journal';
-import {
-  countClosable,
-  countFilled,
-  orderIntentKey,
-  strategySymbolKey,
-  waitsForPrice,
-} from './records';
+import { countClosable, orderIntentKey, strategySymbolKey } from './records';
 
 const isExit = ({ payload }: StrategyExecutionRecord) => payload.intent === 'exit';
 
@@ -68,10 +64,19 @@ export function findOverlap(
   return codedText('OVERLAP_GUARD', { reason: [reason] });
 }
 
+export const isAtLimit = ({ payload }: StrategyExecutionRecord) =>
+  payload.orderType !== 'stop' && !isSentAtMarket(payload);
+
+/** An exit at a limit may never fill, so it only stands for another one. */
+export const isLessSure = (
+  earlier: StrategyExecutionRecord,
+  later: StrategyExecutionRecord,
+): boolean => isExit(later) && isAtLimit(earlier) && !isAtLimit(later);
+
 /**
  * Whether earlier exits close all that this one would, or wait for that. The position may not show yet that they
- * have. One that the strategy asks for only once is for further shares, if any are left. One that waits for its
- * price may never fill, so it stands for no other.
+ * have. One that the strategy asks for only once is for further shares, if any are left. A stop-loss may never
+ * fill.
  */
 export function isClosing(
   executions: readonly Execution[],
@@ -83,10 +88,12 @@ export function isClosing(
   const obstacles = listObstacles(executions, exit, now).map(({ record }) => record);
   const earlier = new Map([...waitingExits, ...obstacles].map((one) => [one.id, one]));
   const leaving = [...earlier.values()]
-    .filter((one) => closesSameSide(one, exit) && !waitsForPrice(one))
+    .filter((one) => closesSameSide(one, exit) && !isStopLoss(one) && !isLessSure(one, exit))
     .map((one) => {
-      const filled = countFilled(position, one) - countFilled(one.position, one);
-      return one.payload.quantity - filled;
+      const { quantity, orderRef } = one.payload;
+      // The author may use one reference for several orders.
+      const countFilled = (at: typeof position) => at?.fills?.[orderRef ?? ''] ?? 0;
+      return quantity - Math.abs(countFilled(position) - countFilled(one.position));
     })
     .reduce((sum, shares) => sum + shares, 0);
   return leaving > 0 && leaving >= (asksOnce ? countClosable(exit) : payload.quantity);

@@ -2,19 +2,13 @@
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { isOrderType } from '../../../shared/manual-orders';
 import { etDateOf } from '../../../shared/market-time';
-import { roundToTick } from '../../../shared/price-decimals';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
-import {
-  isExitElsewhere,
-  isSentAtMarket,
-  isStopLoss,
-  sumFillsByOrder,
-} from '../../../shared/strategy-order-rules';
+import { sumFillsByOrder } from '../../../shared/strategy-order-rules';
 import { explain } from '../../../shared/strategy-outcomes';
 import { rulesOf } from '../../../shared/strategy-rules';
 import { canonicalSymbol } from '../../../shared/symbols';
@@ -41,8 +35,8 @@ export function orderIntentKey({ payload, ...owner }: StrategyOrderOwner): strin
 }
 
 /**
- * A strategy has at most one pending entry and one pending exit of each kind per symbol and account. An exit
- * that it asks for only once stands beside the others: "sell 50 at +3%, 30 more at +5%".
+ * A strategy has at most one pending entry and one pending exit per symbol and account. An exit that
+ * it asks for only once stands beside the others: "sell 50 at +3%, 30 more at +5%".
  */
 export function pendingIntentKey({
   payload,
@@ -54,8 +48,7 @@ export function pendingIntentKey({
   const { broker, tradingMode, accountKey } = account ?? {};
   const place = [broker, tradingMode, accountKey];
   const own = asksOnce && payload.intent === 'exit' ? id : '';
-  const kind = waitsForPrice({ payload }) ? payload.orderType : '';
-  return [strategySymbolKey(owner), payload.intent || 'entry', kind, ...place, own].join(':');
+  return [strategySymbolKey(owner), payload.intent || 'entry', ...place, own].join(':');
 }
 
 /** Identifies an evaluation per day: daily and weekly bars keep their key for longer. */
@@ -78,25 +71,6 @@ export const withoutFigures = (reason: string | null) => reason?.replace(/[^\p{L
 export const isForOwn = ({ position, payload }: StrategyExecutionRecord): boolean =>
   Math.abs(position?.ownQuantity ?? 0) >= payload.quantity;
 
-/** Whether an exit waits for its price, and may never fill: a stop-loss, or one at a limit. */
-export const waitsForPrice = ({ payload }: Pick<StrategyExecutionRecord, 'payload'>): boolean =>
-  payload.intent === 'exit' && !isSentAtMarket(payload);
-
-/** Returns the price for which an exit waits, rounded as the server does. */
-export const waitingPriceOf = ({ payload }: StrategyExecutionRecord): number | null =>
-  roundToTick(
-    (isStopLoss({ payload }) ? payload.stopPrice : (payload.limitPrice ?? payload.capturedPrice)) ??
-      null,
-  );
-
-/** Whether both wait for a price on the same side of the market, for the same strategy and position. */
-export const waitsAlike = (one: StrategyExecutionRecord, other: StrategyExecutionRecord): boolean =>
-  waitsForPrice(one) &&
-  waitsForPrice(other) &&
-  isStopLoss(one) === isStopLoss(other) &&
-  strategySymbolKey(one) === strategySymbolKey(other) &&
-  !isExitElsewhere(one, other);
-
 /** Returns how many shares exits like this one can close. */
 export function countClosable(exit: StrategyExecutionRecord): number {
   const { quantity = 0, ownQuantity = 0 } = exit.position ?? {};
@@ -106,12 +80,6 @@ export function countClosable(exit: StrategyExecutionRecord): number {
 /** Identifies the order among the broker's fills. */
 export const referenceOf = ({ response, payload }: StrategyExecutionRecord) =>
   response?.orderRef ?? payload.orderRef;
-
-/** Returns what the order had filled when the strategy saw the position. */
-export const countFilled = (
-  position: StrategyExecutionRecord['position'],
-  order: StrategyExecutionRecord,
-): number => Math.abs(position?.fills?.[referenceOf(order) ?? ''] ?? 0);
 
 /** Milliseconds since 1970. */
 export function loggedAt({ serverReceivedAt, createdAt }: StrategyExecutionLogEntry): number {
