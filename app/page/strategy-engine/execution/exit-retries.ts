@@ -60,7 +60,8 @@ export function isReplaced(
       !isExitElsewhere(exit, stop),
   );
   const wanted = [stop, ...newer].reduce((sum, { payload }) => sum + payload.quantity, 0);
-  return newer.length > 0 && wanted > countClosable(stop);
+  const newest = newer.at(-1);
+  return newest !== undefined && wanted > countClosable(newest);
 }
 
 /** A waiting stop-loss takes the place of no other exit. */
