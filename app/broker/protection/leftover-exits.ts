@@ -71,8 +71,8 @@ const listClosings = ({ openOrders }: ProtectedAccount) =>
   onePerPosition(openOrders.filter(({ instrument }) => !instrument));
 
 /**
- * Returns the exits with what each may close of `owned` shares. What a strategy's close beyond its own gives way
- * first, since another of its exits may have filled, and then what protects least.
+ * Returns the exits with what each may close of `owned` shares. What a client strategy's close beyond its own
+ * gives way first, since another of its exits may have filled, and then what protects least.
  */
 function fitOwners(
   owned: number,
