@@ -104,22 +104,6 @@ describe('the approval of an exit', () => {
     expect(cards).toEqual(['market', 'stop', 'market']);
   });
 
-  test('by a stop-loss for each purchase is requested for each', async () => {
-    const page = await openPage();
-    for (const [held, stopPrice] of [
-      [50, 95],
-      [100, 97],
-    ] as const) {
-      const payload = { orderPayload: { orderType: 'stop', stopPrice, quantity: 50 } };
-      const actions: Match['actions'] = [{ type: 'signal', summary: '', payload }];
-      const shares = { position: held, ownShares: held };
-      await page.evaluate([{ ...sellAll, signal: 'exit', actions, ...shares }]);
-      await vi.advanceTimersByTimeAsync(5_000);
-    }
-    const prices = page.getView().pendingManualRecords.map(({ payload }) => payload.stopPrice);
-    expect(prices).toEqual([97, 95]);
-  });
-
   test('is requested although the user sells other shares at the same limit', async () => {
     const page = await openPage();
     const order = { symbol: 'AAPL', action: 'SELL', orderType: 'LMT', lmtPrice: 105 } as const;

@@ -60,8 +60,7 @@ export function isReplaced(
       !isExitElsewhere(exit, stop),
   );
   const wanted = [stop, ...newer].reduce((sum, { payload }) => sum + payload.quantity, 0);
-  const newest = newer.at(-1);
-  return newest !== undefined && wanted > countClosable(newest);
+  return newer.length > 0 && wanted > countClosable(stop);
 }
 
 /** A waiting stop-loss takes the place of no other exit. */
