@@ -13,6 +13,7 @@ import { askAgain, explain } from '../../../shared/strategy-outcomes';
 import {
   isCoolingDown,
   isExitElsewhere,
+  isOfStrategy,
   isOrderOf,
   isStopLoss,
   letsPass,
@@ -166,8 +167,8 @@ export function createApprovals({
       (order) =>
         isStopOrder(order) === isStopLoss(exit) &&
         (order.auxPrice || order.lmtPrice) === price &&
-        // Those of others are for other shares than its own.
-        (!isForOwn(exit) || isOrderOf(exit.strategyId, order.orderRef)),
+        // Another strategy's is for other shares than its own.
+        (!isForOwn(exit) || !isOfStrategy(order) || isOrderOf(exit.strategyId, order.orderRef)),
     );
     const wasJustSent = journal
       .list()
@@ -201,10 +202,7 @@ export function createApprovals({
     ): void {
       const place = strategySymbolKey({ strategyId: strategy.id, symbol: context.symbol });
       for (const record of listRejected()) {
-        const isAsked =
-          order &&
-          (order.intent === 'exit') === (record.payload.intent === 'exit') &&
-          isStopLoss({ payload: order }) === isStopLoss(record);
+        const isAsked = order && (order.intent === 'exit') === (record.payload.intent === 'exit');
         const isOfRun =
           strategySymbolKey(record) === place &&
           isSameAccount(record.account, context.accountName) &&

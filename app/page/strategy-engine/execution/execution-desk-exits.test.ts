@@ -327,7 +327,7 @@ describe('an exit', () => {
   });
 
   test('at a nearer limit within a minute of one at a limit is reported if it is asked for once', async () => {
-    const page = await openPage();
+    let page = await openPage();
     server.positions = { AAPL: 100 };
     for (const limitPrice of [110, 101]) {
       const orderPayload = { orderType: 'limit', limitPrice, quantity: 100 };
@@ -342,6 +342,27 @@ describe('an exit', () => {
       status: 'error',
       payload: { limitPrice: 101 },
     });
+    page = await openPage();
+    expect(page.getView().failedRecords).toEqual([]);
+  });
+
+  test('at a limit that waits is sent although the page was reloaded twice', async () => {
+    server.positions = { AAPL: 100 };
+    server.exitFailure = { outcome: 'notSent' };
+    const orderPayload = { orderType: 'limit', limitPrice: 105, quantity: 100 };
+    const actions: Match['actions'] = [{ type: 'signal', summary: '', payload: { orderPayload } }];
+    const evaluationKey = 'scheduled|2026-03-02|sell|10:01';
+    const match: Match = { position: 100, signal: 'exit', asksOnce: true, actions };
+    for (let load = 1; load <= 3; load++) {
+      const page = await openPage();
+      // Each page restores the match of that time.
+      await page.evaluate([{ ...match, evaluationKey, time: timeAt(0) }]);
+      await vi.advanceTimersByTimeAsync(500);
+      expect(page.getView().failedRecords).toHaveLength(1);
+    }
+    server.exitFailure = null;
+    await vi.advanceTimersByTimeAsync(300_000);
+    expect(server.orders).toHaveLength(1);
   });
 
   test('of the other half is sent although the author names the orders', async () => {

@@ -18,6 +18,7 @@ import {
   hasOrder,
   isClosedOtherwise,
   isOfSetTime,
+  isRefusedFor,
   isSameEtDayRecord,
   loggedAt,
   restoreRecord,
@@ -90,6 +91,7 @@ function readExecution(lines: readonly Entry[], now: number): Execution {
       ['error', 'live_submitted'].includes(status) &&
       (outcome !== 'notSent' || payload.intent === 'exit') &&
       !isClosedOtherwise(record) &&
+      !isRefusedFor(record, 'OVERLAP_GUARD') &&
       now - changedAt < MAX_CARD_AGE_MS &&
       hasOrder(record),
     changedAt,

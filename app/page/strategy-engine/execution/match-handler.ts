@@ -130,7 +130,8 @@ export function createMatchHandler({
       if (!isKnown) reportRefusal(record, reason);
     } else if (isClosing(journal.list(), liveOrders.listWaitingExits(record), record, now())) {
       // The earlier exit may be at a price that is never reached.
-      const isLost = record.asksOnce && isAtLimit(record);
+      // A page that starts restores the last match, whose exit may still wait.
+      const isLost = record.asksOnce && isAtLimit(record) && !journal.findEarlier(record);
       const refusal = isLost && findEarlierOrder(record);
       if (refusal) reportRefusal(record, refusal.reason, refusal.needsCard);
     } else if (isLive) {
