@@ -25,7 +25,13 @@ export type StrategyDeploymentRequest = Partial<
     StrategyDeployment,
     'active' | 'isLookbackChosen' | 'extendedHours' | 'deployedAt' | 'updatedAt'
   >
->;
+> & {
+  /**
+   * Of a start that has waited for the user: `updatedAt` of the deployment that it was proposed for, or empty if
+   * there was none. No other is replaced.
+   */
+  revises?: string;
+};
 
 export interface ClosedTradeEntry {
   side: 'long' | 'short';

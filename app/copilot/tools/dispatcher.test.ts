@@ -240,6 +240,25 @@ test('a proposed change overwrites nothing that has changed since', async () => 
   }
 });
 
+test('a proposed start undoes nothing that the user has set since, nor a stop', async () => {
+  await dispatch([['create_strategy_draft', { strategyName: 'Twice', code }]]);
+  const propose = async () => {
+    const { toolResults } = await dispatch([['deploy_strategy', { strategyId: 'twice' }]]);
+    return (toolResults[0]!.artifact as { draft: StrategyRunDraft }).draft.deployment;
+  };
+  const outdated = await propose();
+  setDeployment('twice', { ignoreOpenPosition: true });
+  for (const active of [true, false]) {
+    expect(() => setDeployment('twice', outdated)).toThrow('"Twice" has been activated since');
+    expect(getPythonStrategy('twice')?.deployment).toMatchObject({
+      ignoreOpenPosition: true,
+      active,
+    });
+    clearDeployment('twice');
+  }
+  expect(setDeployment('twice', await propose()).deployment).toMatchObject({ active: true });
+});
+
 test('proposes to start the draft of the same turn, whatever id the agent guesses', async () => {
   const onGold = { code, symbol: 'GOLD' };
   await dispatch([['create_strategy_draft', { strategyName: 'Dig', ...onGold }]]);

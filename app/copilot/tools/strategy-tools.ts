@@ -121,6 +121,7 @@ export function proposeStart(args: ToolArguments, draftIds: DraftIds): StrategyR
       sessionEnd: firstText(args['sessionEnd'], earlier?.sessionEnd) || undefined,
       // Otherwise it would take over the user's own shares, and signal their sale.
       ignoreOpenPosition: earlier?.ignoreOpenPosition,
+      revises: earlier?.updatedAt ?? '',
     },
     runningBeside: listDeployments()
       .filter((other) => other.id !== id && isSameSymbol(other.symbol ?? '', strategy.symbol ?? ''))

@@ -1,3 +1,5 @@
+import { codedText } from '../../shared/coded-texts';
+import { InvalidInputError } from '../../shared/errors';
 import type {
   PythonStrategyMeta,
   StrategyDeployment,
@@ -30,6 +32,9 @@ export function setDeployment(
   config: Unchecked<StrategyDeploymentRequest>,
 ): PythonStrategyMeta {
   const stored = requireStrategy(readMeta(id));
+  if (config.revises !== undefined && config.revises !== (stored.deployment?.updatedAt ?? '')) {
+    throw new InvalidInputError(codedText('START_OUTDATED', { name: stored.name }));
+  }
   const session = defaultSession(stored.symbol);
   const sessionStart = readText(config.sessionStart) || session.sessionStart;
   const sessionEnd = readText(config.sessionEnd) || session.sessionEnd;

@@ -32,6 +32,10 @@ export const strategyTexts = defineTexts({
     en: '"{{name}}" has changed since this was proposed. Ask for the change again.',
     he: 'האסטרטגיה "{{name}}" השתנתה מאז ההצעה הזו. בקשו את השינוי שוב.',
   },
+  START_OUTDATED: {
+    en: '"{{name}}" has been activated since this was proposed. Ask again to restart it.',
+    he: 'האסטרטגיה "{{name}}" הופעלה מאז ההצעה הזו. כדי להפעיל אותה מחדש, בקשו שוב.',
+  },
   SIGNAL_MISSING: { en: 'Signal not found.', he: 'האיתות לא נמצא.' },
   RUNNER_OFF: { en: 'Live runner is not enabled.', he: 'הרצת אסטרטגיות בזמן אמת כבויה.' },
   SYMBOL_IN_USE: {

@@ -216,6 +216,9 @@ export const initialPanels = {
 export type PanelsState = typeof initialPanels;
 
 /**
- * The progress of the open AI analyses by symbol. They go on while another symbol or screen is shown.
+ * The progress of the open AI analyses by symbol, and when it last changed. They go on while another symbol or
+ * screen is shown.
  */
-export type AnalysesState = Partial<Record<string, StockAnalysisProgress | null>>;
+export type AnalysesState = Partial<
+  Record<string, (StockAnalysisProgress & { reportedAt: number }) | null>
+>;

@@ -16,7 +16,7 @@ import { useStore } from '../../foundation/store';
 import { Button, IconButton, TextField } from '../../foundation/ui';
 import { compareWith } from '../chart-data/comparison';
 import { useDesk } from '../desk/desk';
-import { launchStockAnalysis } from './stock-analysis';
+import { launchStockAnalysis, useAnalyses } from './stock-analysis';
 
 const barSizes = [
   [1, '1 min'],
@@ -75,8 +75,7 @@ function AnalyzeButton() {
   const desk = useDesk();
   const isChartLoading = useStore(desk.chart, (state) => state.isLoading);
   const symbol = useStore(desk.list, (state) => state.selectedSymbol);
-  const progress = useStore(desk.analyses, (analyses) => analyses[symbol ?? '']);
-  const { loading = false, statusText, error } = progress ?? {};
+  const { loading = false, statusText, error } = useAnalyses(desk)[symbol ?? ''] ?? {};
   const label = error ? 'stockAnalysis.launch.retry' : 'watchlistSnapshot.analyze';
   return (
     <Button

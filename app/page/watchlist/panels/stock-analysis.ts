@@ -5,26 +5,47 @@
 import { wholePosition } from '../../../shared/exit-cover';
 import type { StockAnalysis } from '../../../shared/stock-analysis';
 import { normalizeSymbol } from '../../../shared/symbols';
-import type { StockAnalysisAction } from '../../ai-panels';
+import type { StockAnalysisAction, StockAnalysisProgress } from '../../ai-panels';
 import { absentFigure } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
+import { useMinuteClock } from '../../foundation/layout';
 import { formatAnalysisPrice } from '../../foundation/stock-analysis';
+import { useStore } from '../../foundation/store';
 import type { OrderPrefill } from '../../trading';
 import { findPosition, toListedSymbol } from '../broker/position-prices';
 import { getSelectedQuote } from '../chart-data/selected-quote';
 import type { Desk } from '../desk/desk';
+import type { AnalysesState } from '../desk/states';
 import { addSymbol } from '../list/list-changes';
 import { askCopilot, startStrategyIntro, suggestOrder } from './workspace-actions';
 
 /** As a fraction of the price, which moves a little while the user reads the analysis. */
 const MIN_BREAKOUT = 0.001;
 
+/** Shorter than a night, so that nobody takes yesterday's analysis for a new one, and trades at its prices. */
+const MAX_AGE_MS = 6 * 3_600_000;
+
+export const reportAnalysis = (
+  { analyses }: Desk,
+  symbol: string,
+  progress: StockAnalysisProgress,
+) => analyses.set({ [symbol]: { ...progress, reportedAt: Date.now() } });
+
 /** Starts the analysis at once; its dialog appears when there is something to show. */
-export function launchStockAnalysis({ analyses, list }: Desk, t: Translate): void {
-  const { selectedSymbol } = list.get();
+export function launchStockAnalysis(desk: Desk, t: Translate): void {
+  const { selectedSymbol } = desk.list.get();
   if (!selectedSymbol) return;
   const statusText = t('stockAnalysis.launch.starting');
-  analyses.set({ [selectedSymbol]: { loading: true, ready: false, statusText, error: null } });
+  reportAnalysis(desk, selectedSymbol, { loading: true, ready: false, statusText, error: null });
+}
+
+/** Returns the analyses by symbol, each from its launch until it is closed or too old. */
+export function useAnalyses({ analyses }: Desk): AnalysesState {
+  const now = useMinuteClock().getTime();
+  const entries = Object.entries(useStore(analyses));
+  return Object.fromEntries(
+    entries.filter(([, analysis]) => analysis && now - analysis.reportedAt < MAX_AGE_MS),
+  );
 }
 
 export const closeStockAnalysis = ({ analyses }: Desk, symbol: string) =>

@@ -310,7 +310,7 @@ describe('panels', () => {
       'Explain the analysis you just produced for TSLA: bias Long, headline "Calm". Dig deeper into why momentum looks like strong and what could invalidate the trade idea.',
     ],
   ])('carry out the analysis action %s', (action, panels, prompt) => {
-    const progress = { loading: false, ready: true, statusText: null, error: null };
+    const progress = { loading: false, ready: true, statusText: null, error: null, reportedAt: 0 };
     desk.analyses.set({ TSLA: progress });
     flushSync(() => runAnalysisAction(desk, action, analysis, createTranslate('en')));
     expect(desk.panels.get()).toMatchObject(panels);
