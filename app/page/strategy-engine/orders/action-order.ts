@@ -19,7 +19,7 @@ import {
   readExit,
   readOrderType,
   readSide,
-  unclearPrice,
+  unclearExit,
   UnreadableOrder,
 } from './order-terms';
 import { toPositive } from './position-cash';
@@ -82,7 +82,7 @@ function typeOfPrice(
   const named = stop ?? toPositive(order.limitPrice);
   if (named === null) {
     const unknown = orderPrices.find((name) => order[name] !== undefined && order[name] !== 0);
-    if (unknown) throw unclearPrice(unknown);
+    if (unknown) throw new UnreadableOrder(codedText('UNKNOWN_ORDER_PRICE', { name: unknown }));
     return 'market';
   }
   /** How far the market is beyond the price, upwards for a purchase. */
@@ -90,7 +90,7 @@ function typeOfPrice(
   const isReached = stop ? beyond >= 0 : beyond <= 0;
   if (isExit && isReached) return 'market';
   // A purchase with a stop below the market is meant to have its stop-loss there.
-  if (stop && isReached) throw unclearPrice('stopPrice');
+  if (stop && isReached) throw unclearExit('stopPrice', 'stopLoss');
   return stop ? 'stop' : 'limit';
 }
 

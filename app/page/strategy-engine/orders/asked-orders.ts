@@ -33,6 +33,8 @@ export interface AskedOrder {
   needsApproval?: boolean;
 }
 
+export type RefusedOrder = Pick<AskedOrder, 'intent'> & { refusal: CodedText };
+
 /** Returns the market order for the whole position; null without one. */
 function buildClosingOrder(context: StrategyContext): StrategyOrderIntent | null {
   const position = positionOf(context);

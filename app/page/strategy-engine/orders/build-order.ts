@@ -7,7 +7,7 @@ import type {
 } from '../../../shared/strategy-evaluations';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { makeOrderRef } from '../../../shared/strategy-order-rules';
-import { listAskedOrders, type AskedOrder } from './asked-orders';
+import { listAskedOrders, type RefusedOrder } from './asked-orders';
 import { addExitRules } from './exit-rules';
 import { toPositive } from './position-cash';
 import { currentPriceOf, tradedContextOf } from './position';
@@ -18,7 +18,7 @@ export interface StrategyOrder {
   /** The strategy's action requires manual approval, even in live mode. */
   needsApproval: boolean;
   /** What else the match asks for. */
-  refused: Required<Pick<AskedOrder, 'intent' | 'refusal'>>[];
+  refused: RefusedOrder[];
 }
 
 /** Fills the prices that the order omits from the match's levels. */
