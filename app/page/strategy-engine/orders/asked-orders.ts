@@ -141,9 +141,10 @@ export function listAskedOrders(run: ClientStrategyEvaluation): AskedOrder[] {
       if (intent.quantity === 0) return [refuseForCash(intent, definition, context)];
       // Authors who set a reference keep track of their orders themselves.
       if (intent.intent === 'exit' || intent.orderRef || earlier.length === 0) return [{ intent }];
-      // Many strategies ask for their entry on each bar, and mean the one that waits.
-      const isRepeated = !isMoved && earlier.some((order) => isAtPriceOf(order, intent));
-      return isRepeated ? [] : [{ intent, refusal: codedText('ONE_ORDER_AT_A_TIME') }];
+      // Many strategies ask for their entry on each bar, and mean the one that waits. They note a further one.
+      const isFurther = report.asksOnce && !earlier.some((order) => isAtPriceOf(order, intent));
+      if (!isFurther && !isMoved) return [];
+      return [{ intent, refusal: codedText('ONE_ORDER_AT_A_TIME') }];
     } catch (error) {
       if (!(error instanceof UnreadableOrder)) throw error;
       const intent = sketchOrder(terms, error.reason, isExit, context);
