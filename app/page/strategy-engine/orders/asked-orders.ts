@@ -128,7 +128,7 @@ export function listAskedOrders(run: ClientStrategyEvaluation): AskedOrder[] {
   const { actions, signal } = result;
   const context = tradedContextOf(run);
   const earlier = listPendingEntries(context, strategy.id);
-  const isMoved = actions.some(({ type }) => type === 'cancel_order');
+  const cancels = actions.some(({ type }) => type === 'cancel_order');
 
   const ask = (
     terms: OrderDescription,
@@ -143,7 +143,7 @@ export function listAskedOrders(run: ClientStrategyEvaluation): AskedOrder[] {
       if (intent.intent === 'exit' || intent.orderRef || earlier.length === 0) return [{ intent }];
       // Many strategies ask for their entry on each bar, and mean the one that waits. They note a further one.
       const isFurther = report.asksOnce && !earlier.some((order) => isAtPriceOf(order, intent));
-      if (!isFurther && !isMoved) return [];
+      if (!isFurther && !cancels) return [];
       return [{ intent, refusal: codedText('ONE_ORDER_AT_A_TIME') }];
     } catch (error) {
       if (!(error instanceof UnreadableOrder)) throw error;
