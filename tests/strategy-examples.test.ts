@@ -177,7 +177,7 @@ function play({ code, days, held, stoppedAt, away: [from, until] = ['', ''] }: P
     if (!run?.report?.result.matched || handled.has(run.evaluationKey)) return;
     // As in the execution log, which outlasts a reload, too.
     handled.add(run.evaluationKey);
-    const order = buildStrategyOrder(run, 'key')?.intent;
+    const order = buildStrategyOrder(run, 'key').intent;
     if (!order || (run.report.isLate && order.intent !== 'exit')) return;
     own += order.side === 'buy' ? order.quantity : -order.quantity;
     orders.push(`${clockOf(bar)} ${order.side} ${order.quantity}`);

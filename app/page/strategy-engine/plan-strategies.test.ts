@@ -19,7 +19,7 @@ test('a strategy goes on watching what it has bought, and enters only where it r
     const own = listOwnSymbols({ strategyShares, openOrders: orders });
     const plans = planStrategies([strategy], { selectedSymbol }, own);
     return evaluate({ contexts: [makeContext(bars, held)], plans }).map(
-      (run) => buildStrategyOrder(run, 'key')?.intent.side ?? 'nothing',
+      (run) => buildStrategyOrder(run, 'key').intent?.side ?? 'nothing',
     );
   };
   expect(select('AAPL', 50, holds(0))).toEqual(['buy']);

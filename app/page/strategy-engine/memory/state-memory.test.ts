@@ -36,8 +36,7 @@ describe('what has run on a bar', () => {
     return sdk.actions.signal('exit', 'Sells.', { orderPayload });`;
   const live = { definition: { executionMode: 'live' } } as const;
   const manual = { definition: { executionMode: 'manual' } } as const;
-  const order = ([run]: ClientStrategyEvaluation[]) =>
-    run && buildStrategyOrder(run, 'key')?.intent;
+  const order = ([run]: ClientStrategyEvaluation[]) => run && buildStrategyOrder(run, 'key').intent;
 
   it.each<[string, Partial<ClientStrategyDocument>]>([
     ['a reload', {}],

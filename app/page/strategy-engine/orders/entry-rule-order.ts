@@ -10,7 +10,7 @@ import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { roundHalfAway } from '../indicators/rounding';
 import { addExitRules } from './exit-rules';
 import { isEntryPending } from './order-reference';
-import { readOrderType, readSide } from './order-words';
+import { readOrderType, readSide } from './order-terms';
 import { resolvePositionCash, sharesFor, toPositive } from './position-cash';
 import { currentPriceOf, positionOf } from './position';
 
@@ -39,7 +39,7 @@ function resolveSide(
     return position > 0 ? 'sell' : 'buy';
   }
   const isFlat = position === 0 && !isWaiting;
-  return isFlat && side ? readSide(side, 'buy') : null;
+  return (isFlat && readSide(side)) || null;
 }
 
 function resolveQuantity(
@@ -70,9 +70,9 @@ export function entryRuleToOrderIntent(
   const side = resolveSide(entry, position, isEntryPending(context, strategyId));
   const quantity = resolveQuantity(definition, position, currentPrice);
   const price = resolvePrice(entry, currentPrice);
-  const orderType = readOrderType(entry.orderType, 'market');
-  if (!side || !orderType || quantity === null || (orderType !== 'market' && !toPositive(price)))
-    return null;
+  if (!side || quantity === null) return null;
+  const orderType = readOrderType(entry.orderType) ?? 'market';
+  if (orderType !== 'market' && !toPositive(price)) return null;
 
   const order = {
     symbol: context.symbol,

@@ -1,7 +1,7 @@
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { isStopLossPassed } from '../../../shared/passed-stops';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
-import { moneyText } from '../safety/checks';
+import { moneyText } from '../money-text';
 
 /** Returns why an entry can't be sent at the present price, or null. */
 export function describePassedStop(

@@ -5,6 +5,8 @@ import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluati
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import type { PreLiveRiskLimits } from './risk-limits';
 
+export { moneyText } from '../money-text';
+
 /** The checks that can block an order. */
 export type BlockerId = keyof typeof safetyTexts;
 
@@ -75,11 +77,4 @@ export function isBlank(text: string | undefined): boolean {
 /** Formats "1 bar" or "2 bars". */
 export function countOf(count: number, word: string): string {
   return `${count} ${word}${count === 1 ? '' : 's'}`;
-}
-
-/** Formats "USD 1,234.5". */
-export function moneyText(amount: number | null | undefined, currency?: string | null): string {
-  if (typeof amount !== 'number' || !Number.isFinite(amount)) return '--';
-  const code = currency && /^[A-Z]{3}$/.test(currency) ? currency : 'USD';
-  return `${code} ${amount.toLocaleString(undefined, { maximumFractionDigits: 2 })}`;
 }

@@ -1,0 +1,50 @@
+/** How many shares an action's order is for. */
+import type { ClientStrategyDefinition } from '../../../shared/client-strategies';
+import { codedText } from '../../../shared/coded-texts';
+import type { OrderSide } from '../../../shared/manual-orders';
+import { toAmountOrNull } from '../../../shared/value-readers';
+import type { OrderDescription } from './action-order';
+import { orderAmounts, UnreadableOrder } from './order-terms';
+import { resolvePositionCash, sharesFor, toPositive } from './position-cash';
+
+const DEFAULT_QUANTITY = 100;
+
+/** The default for an order that gives neither a quantity nor a cash amount. */
+function getDefaultQuantity(
+  { entry, ...definition }: ClientStrategyDefinition,
+  price: number | null,
+): number | null {
+  if (entry?.quantityMode === 'position_size') {
+    return sharesFor(resolvePositionCash({ entry, ...definition }), price);
+  }
+  return toPositive(entry?.quantity) ?? DEFAULT_QUANTITY;
+}
+
+/** Returns null for an order without a cash amount or price that it needs. */
+export function resolveQuantity(
+  described: OrderDescription,
+  definition: ClientStrategyDefinition,
+  currentPrice: number | null,
+): number | null {
+  const quantity = toPositive(described.quantity);
+  // Less than one is refused later, with its reason.
+  if (quantity) return quantity < 1 ? quantity : Math.floor(quantity);
+  const [name, ...others] = orderAmounts.filter((one) => described[one] !== undefined);
+  if (!name) return getDefaultQuantity(definition, currentPrice);
+  // That of the strategy's own shares, as `ownPosition?.position`, may be unknown.
+  if ([name, ...others].every((one) => toAmountOrNull(described[one]) === null))
+    throw new UnreadableOrder(codedText('UNKNOWN_ORDER_AMOUNT', { name }));
+  const cash = toPositive(described.positionCash ?? described.notional);
+  const price = described.referencePrice ?? described.capturedPrice ?? currentPrice;
+  return sharesFor(cash, toPositive(price));
+}
+
+/** Caps the quantity at the position: any excess would open one in the opposite direction. */
+export function capByPosition(
+  quantity: number,
+  { side, isExit, position }: { side: OrderSide; isExit: boolean; position: number },
+): number {
+  if (side === 'buy') return isExit ? Math.min(quantity, Math.max(0, -position)) : quantity;
+  if (position === 0) return isExit ? 0 : quantity;
+  return Math.min(quantity, Math.max(0, position));
+}
