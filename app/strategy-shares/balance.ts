@@ -19,6 +19,8 @@ export interface OrderFill {
   hasExits?: boolean;
   /** Also one that was set by hand, and is no bracket's leg. */
   isStopOrder?: boolean;
+  /** When a strategy's open entry is over with its day, in ms since 1970. It may still fill until it is cancelled. */
+  endsAt?: number | null;
   reason: 'broker_exit' | 'broker_stop_loss' | 'broker_take_profit' | (string & {});
 }
 

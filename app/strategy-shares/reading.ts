@@ -3,6 +3,7 @@ import type { BrokerExecution, BrokerOrder, OrderAction } from '../shared/broker
 import { isStopOrder, toEntryReference } from '../shared/exit-cover';
 import { groupBy } from '../shared/group-by';
 import { etDateOf } from '../shared/market-time';
+import { findOrderEnd } from '../shared/order-day-end';
 import type { StrategySignal } from '../shared/python-strategy-signals';
 import { createSignalFinder } from '../shared/signal-fills';
 import { readOwner } from '../shared/strategy-order-rules';
@@ -123,6 +124,7 @@ export function readAccount(
         ...describe(order),
         shares: signed(order.action, order.remaining),
         price: order.auxPrice ?? order.lmtPrice,
+        endsAt: findOrderEnd(order),
         time: now.toISOString(),
       })),
       filled: filledIn(symbol).map(describe),

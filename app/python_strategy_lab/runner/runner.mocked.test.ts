@@ -225,7 +225,8 @@ test('an approved entry blocks further entries while its signal is valid or its 
   addBar('10:09', 100);
   expect((await tickAt('10:10'))?.signals).toEqual([]);
   expect(readActivity('s')).toContain('an earlier entry order is still open');
-  day.openOrders = [];
+  // That of an earlier day is being cancelled.
+  day.openOrders[0]!.orderTime = '2026-02-27T15:00:00Z';
   addBar('10:10', 100);
   expect((await tickAt('10:11'))?.signals).toMatchObject([{ kind: 'entry' }]);
 });
