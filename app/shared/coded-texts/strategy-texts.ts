@@ -169,6 +169,10 @@ export const strategyTexts = defineTexts({
     en: 'Order not sent. A strategy sends one order at a time: the first of each signal, and no entry while an earlier one is open.',
     he: 'הפקודה לא נשלחה. אסטרטגיה שולחת פקודה אחת בכל פעם: הראשונה של כל איתות, ואף כניסה כל עוד כניסה קודמת פתוחה.',
   },
+  EARLIER_ENTRY_OPEN: {
+    en: "Order not sent. The strategy's entry of an earlier day may still fill: the broker hasn't cancelled it yet.",
+    he: 'הפקודה לא נשלחה. כניסה של האסטרטגיה מיום קודם עוד עלולה להתבצע: הברוקר עדיין לא ביטל אותה.',
+  },
   ORDER_FOR_OTHER_SYMBOL: {
     en: 'Order not sent. The strategy runs on {{symbol}}, and can trade nothing else.',
     he: 'הפקודה לא נשלחה. האסטרטגיה פועלת על {{symbol}}, ולא יכולה לסחור בשום דבר אחר.',
