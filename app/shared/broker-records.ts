@@ -145,7 +145,7 @@ export interface MissingExit extends Traded {
   /**
    * The broker has refused it, or has it no more, as after an exit that took its place; it has given way, and
    * can't be put back yet; the day to which it was limited is over; the price has jumped over its limit,
-   * beyond which it waits; or it starts only once its entry has filled.
+   * beyond which it waits; or it starts only once its entry has filled, and has ended with that.
    */
   cause: 'refused' | 'exit' | 'displaced' | 'day' | 'gap' | 'entry';
   /** The stop-losses that the broker has no more, as far as their triggers are known. */

@@ -122,12 +122,14 @@ test('a stop-loss stays while a Python strategy is short beside its shares', asy
 });
 
 test.each([
-  ['cancelled', 0, 'cancel stop', 6],
-  ['reduced', 4, 'stop for 4', 2],
+  ['cancelled', 0, 'cancel stop', 6, {}],
+  ['reduced', 4, 'stop for 4', 2, {}],
+  ['cancelled later', 0, 'cancel stop', 6, { soldAt: earlier, seconds: 900 }],
+  ['reduced later', 4, 'stop for 4', 2, { soldAt: earlier, seconds: 900 }],
 ])(
-  'a stop-loss is %s later if its shares are gone without a sale, and missed if they come back',
-  async (_, left, call, quantity) => {
-    await leave(left, { soldAt: earlier, seconds: 900 });
+  'a stop-loss is %s if its shares are gone, with a sale or not, and missed if they come back',
+  async (_, left, call, quantity, gone) => {
+    await leave(left, gone);
     expect(broker.calls).toEqual([call]);
     const router = openRouter(openProtection(Date.now));
     for (const position of [left, left + 1, 6]) {

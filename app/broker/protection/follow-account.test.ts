@@ -35,9 +35,8 @@ test('names all shares with a useless stop-loss beside others that are being sol
   const displaced = { ...stop, orderId: 'displaced', parentId: null, remaining: 5 };
   const given = { role: 'stop-loss', cause: 'exit', reason: null, quantity: 5 } as const;
   const lost = [{ ...given, order: displaced, displacedAt: evening }];
-  const passed = { ...stop, parentId: null, remaining: 27 };
-  const { positions, ...others } = read(32, 100, [passed, sale]);
-  const reading = { ...others, positions: [{ ...positions[0]!, marketPrice: 90 }] };
+  const passed = { ...stop, parentId: null, remaining: 27, isJumpedOver: true };
+  const reading = read(32, 100, [passed, sale]);
   expect(listMissing({ account, ...reading, lost }, reading, evening)).toMatchObject([
     { cause: 'gap', quantity: 27 },
   ]);
