@@ -327,6 +327,20 @@ test.each([
   expect(missedChanges).toHaveLength(count);
 });
 
+test('what a person sells in place of a strategy’s stop-loss is the strategy’s, and isn’t told', async () => {
+  await bookAccount(read(70), async () => [earlier]);
+  vi.setSystemTime(Date.now() + 10_000);
+  const orderRef = `${reference}-SL`;
+  const sold = { ...fill('SELL', 20, 95, new Date().toISOString()), orderId: 'sale', orderRef };
+  const { trades, ...reading } = read(50, [sold]);
+  const completedOrders = [
+    { ...stopLoss, orderId: 'sale', orderType: 'MKT', orderRef, filled: 20 },
+  ];
+  const sale = { ...reading, trades: { ...trades, completedOrders } };
+  const booked = { strategyShares: [], missedChanges: [] };
+  expect(await bookAccount(sale, async () => [])).toMatchObject(booked);
+});
+
 test('an order that fills for minutes before the user’s eyes isn’t told', async () => {
   const { bookAccount } = start();
   await bookAccount(read(0), async () => []);

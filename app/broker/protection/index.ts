@@ -315,20 +315,19 @@ export function createProtection({
      * cancelled, it is that one, sent again: of several, the one of the most similar size.
      */
     noteEntry(account: AccountName, sent: ManualOrderPayload): void {
-      const isOfSold = ({ order, isSold }: LostExit) =>
-        isSold && isSameSymbol(order.symbol, sent.symbol);
-      change(find(account), { lost: find(account).lost.filter((exit) => !isOfSold(exit)) });
-      if (isOfStrategy(sent)) return;
       const known = find(account);
+      const isSameShare = ({ symbol }: Pick<LostOrder, 'symbol'>) =>
+        isSameSymbol(symbol, sent.symbol);
       const differenceTo = ({ remaining }: CancelledEntry) => Math.abs(remaining - sent.quantity);
       const [repeated] = (known.endedEntries ?? [])
         .map(({ order }) => order)
-        .filter(
-          (order) => isSameSymbol(order.symbol, sent.symbol) && order.lmtPrice === sent.limitPrice,
-        )
+        .filter((order) => isSameShare(order) && order.lmtPrice === sent.limitPrice)
         .toSorted((one, other) => differenceTo(one) - differenceTo(other));
       change(known, {
-        endedEntries: known.endedEntries?.filter(({ order }) => order !== repeated),
+        lost: known.lost.filter(({ order, isSold }) => !(isSold && isSameShare(order))),
+        endedEntries: known.endedEntries?.filter(
+          ({ order }) => order !== repeated || isOfStrategy(sent),
+        ),
       });
     },
 
