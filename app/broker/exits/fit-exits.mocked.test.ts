@@ -202,6 +202,21 @@ test('after a weekend, one stop-loss is left for shares that were sold and bough
   expect(broker.calls).toEqual(['cancel farther']);
 });
 
+test('after a sale elsewhere, the stop-loss stays that the price hasn’t jumped over', async () => {
+  vi.useFakeTimers({ now: now() });
+  const protection = openProtection();
+  const router = openRouter(protection);
+  const farther = { ...ownStop, orderId: 'farther', auxPrice: 80, lmtPrice: 79 };
+  Object.assign(broker, { position: 12, marketPrice: 90, openOrders: [farther, ownStop] });
+  await router.readAccount();
+  const stopLooking = lookAfterExits({ router, protection });
+  broker.executions = [{ ...fill('SELL', 6), execTime: new Date(now()).toISOString() }];
+  broker.position = 6;
+  await vi.advanceTimersByTimeAsync(90_000);
+  stopLooking();
+  expect(broker.calls).toEqual(['cancel stop']);
+});
+
 test('a cancel that the broker hasn’t carried out yet isn’t repeated', async () => {
   broker.isSlow = true;
   await leave(0, { seconds: 180 });

@@ -30,13 +30,14 @@ export const kindOf = ({ role, order: { symbol, action } }: Kind) =>
   [canonicalSymbol(symbol), action, role].join(' ');
 
 /**
- * Returns the position, and how many of its shares no open order of the kind covers. A person's second one, perhaps far
- * away, replaces none that an act of ours has taken away (`isDisplaced`).
+ * Returns the position, and how many of its shares no open order of the kind covers. What an act of ours has taken away
+ * (`isDisplaced`) is replaced neither by a person's second one, perhaps far away, nor by a market order.
  */
 function look({ role, order }: Kind, account: ProtectedAccount | Reading, isDisplaced: boolean) {
   const { owned, exits } = coverOf(account, order.symbol, sideOf(order));
   const position = account.positions.find((one) => isSameSymbol(one.symbol, order.symbol));
-  const ofRole = exits.filter((one) => roleOf(one) === role && !(isDisplaced && isBeside(one)));
+  const replaces = (one: BrokerOrder) => !isDisplaced || !(isBeside(one) || isMarketOrder(one));
+  const ofRole = exits.filter((one) => roleOf(one) === role && replaces(one));
   const bare = owned - countShares(ofRole);
   const leaving = countShares(ofRole.filter(isMarketOrder));
   return { quantity: owned, bare, leaving, averageCost: position?.averageCost ?? null };
