@@ -26,7 +26,7 @@ export interface PositionExit extends Pick<PositionExitRequest, 'account' | 'exe
   isByHand?: boolean;
 }
 
-/** Reads the account afresh and plans the exit. `hasRoom`: the exits of the shares that it closes have given way already. */
+/** Reads the account afresh and plans the exit. `hasRoom`: the exits of what it closes have given way already. */
 export async function planExit(
   account: BrokerAccount,
   exit: PositionExit,
