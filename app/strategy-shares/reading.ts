@@ -1,6 +1,6 @@
 /** Reads from the broker's orders and fills what each strategy has traded. */
 import type { BrokerExecution, BrokerOrder, OrderAction } from '../shared/broker-records';
-import { isStopOrder, toEntryReference } from '../shared/exit-cover';
+import { isMarketOrder, isStopOrder, toEntryReference } from '../shared/exit-cover';
 import { groupBy } from '../shared/group-by';
 import { etDateOf } from '../shared/market-time';
 import { findOrderEnd } from '../shared/order-day-end';
@@ -65,7 +65,10 @@ export function readAccount(
     const orderId = String(order.orderId);
     const listed = byId.get(orderId);
     const isTarget = order.orderRef?.endsWith('-TP') || listed?.role === 'take-profit';
-    const isStop = order.orderRef?.endsWith('-SL') || listed?.role === 'stop-loss';
+    // One at market was sent by hand in its place.
+    const isStop =
+      !(listed && isMarketOrder(listed)) &&
+      (order.orderRef?.endsWith('-SL') || listed?.role === 'stop-loss');
     return {
       orderId,
       reason: isTarget ? 'broker_take_profit' : isStop ? 'broker_stop_loss' : 'broker_exit',

@@ -48,6 +48,6 @@ export async function enterPosition(
   if (account.protection.findLeftovers(account).some(({ order }) => isInSymbol(order)))
     await fitExits(account, payload.symbol, () => true);
   const result = await submit().catch(submitAlone);
-  account.protection.forgetEntry(account, payload);
+  account.protection.noteEntry(account, payload);
   return result;
 }

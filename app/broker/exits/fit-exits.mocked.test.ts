@@ -122,12 +122,14 @@ test('a stop-loss stays while a Python strategy is short beside its shares', asy
 });
 
 test.each([
-  ['cancelled', 0, 'cancel stop', 6],
-  ['reduced', 4, 'stop for 4', 2],
+  ['cancelled', 0, 'cancel stop', 6, {}],
+  ['reduced', 4, 'stop for 4', 2, {}],
+  ['cancelled later', 0, 'cancel stop', 6, { soldAt: earlier, seconds: 900 }],
+  ['reduced later', 4, 'stop for 4', 2, { soldAt: earlier, seconds: 900 }],
 ])(
-  'a stop-loss is %s later if its shares are gone without a sale, and missed if they come back',
-  async (_, left, call, quantity) => {
-    await leave(left, { soldAt: earlier, seconds: 900 });
+  'a stop-loss is %s if its shares are gone, with a sale or not, and missed if they come back',
+  async (_, left, call, quantity, gone) => {
+    await leave(left, gone);
     expect(broker.calls).toEqual([call]);
     const router = openRouter(openProtection(Date.now));
     for (const position of [left, left + 1, 6]) {
@@ -198,6 +200,21 @@ test('after a weekend, one stop-loss is left for shares that were sold and bough
   await vi.advanceTimersByTimeAsync(90_000);
   stopLooking();
   expect(broker.calls).toEqual(['cancel farther']);
+});
+
+test('after a sale elsewhere, the stop-loss stays that the price hasn’t jumped over', async () => {
+  vi.useFakeTimers({ now: now() });
+  const protection = openProtection();
+  const router = openRouter(protection);
+  const farther = { ...ownStop, orderId: 'farther', auxPrice: 80, lmtPrice: 79 };
+  Object.assign(broker, { position: 12, marketPrice: 90, openOrders: [farther, ownStop] });
+  await router.readAccount();
+  const stopLooking = lookAfterExits({ router, protection });
+  broker.executions = [{ ...fill('SELL', 6), execTime: new Date(now()).toISOString() }];
+  broker.position = 6;
+  await vi.advanceTimersByTimeAsync(90_000);
+  stopLooking();
+  expect(broker.calls).toEqual(['cancel stop']);
 });
 
 test('a cancel that the broker hasn’t carried out yet isn’t repeated', async () => {

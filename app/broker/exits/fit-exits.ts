@@ -24,15 +24,15 @@ export async function fitExits(
   // What fails here is made good by a later look.
   if (!(await readWhole(account).catch(() => null))) return;
   for (const leftover of protection.findLeftovers(account)) {
-    const { order, quantity, isSold, isUnclear } = leftover;
+    const { order, quantity, isUnclear } = leftover;
     const { orderId } = order;
     if (isUnclear || !isSameSymbol(order.symbol, symbol) || !isMeant(leftover)) continue;
     try {
       if (quantity > 0) await account.modifyOrder(orderId, { quantity });
       else await account.cancelOrder(orderId);
-      if (!isSold) protection.abandon(account, order);
-      // Shares that are bought before the next reading haven't lost it.
-      else if (quantity === 0) protection.forget(account, orderId)();
+      // It hasn't ended by itself.
+      if (quantity === 0) protection.forget(account, orderId)();
+      protection.abandon(account, leftover);
       logger.info(`Order ${orderId} is for ${quantity} ${symbol} now: others have filled.`);
     } catch (error) {
       if (outcomeOf(error) === 'refused') protection.reportLeftover(orderId);

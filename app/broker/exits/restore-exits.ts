@@ -5,6 +5,7 @@ import {
   countRoom,
   countShares,
   coverOf,
+  isBeside,
   isMarketOrder,
   isStopOrder,
   sideOf,
@@ -111,7 +112,8 @@ export async function restoreExits(
       // Its take-profit may just have filled, and ended it.
       cover = countCover(await readHoldings(account));
     }
-    const bare = wholeShares(cover.owned - countShares(cover.exits.filter(isStopOrder)));
+    const stops = cover.exits.filter((order) => isStopOrder(order) && !isBeside(order));
+    const bare = wholeShares(cover.owned - countShares(stops));
     const placed = Math.min(shares, bare);
     if (!(await placeStop(account, exit, placed))) return 0;
     cover.owned -= placed;

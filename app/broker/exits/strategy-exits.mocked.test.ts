@@ -234,7 +234,7 @@ test.each([
   else await openRouter().readAccount();
   const { trades } = await openRouter().readAccount();
   // The take-profit isn't put back, so the user learns of it.
-  const news = [{ role: 'take-profit', cause: 'day', quantity: 2 }];
+  const news = [{ role: 'take-profit', cause: 'entry', quantity: 2 }];
   expect(trades).toMatchObject({ openOrders: [], missingExits: news });
   await lookLater();
   expect(broker.calls).toEqual(calls);

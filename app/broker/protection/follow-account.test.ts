@@ -35,9 +35,8 @@ test('names all shares with a useless stop-loss beside others that are being sol
   const displaced = { ...stop, orderId: 'displaced', parentId: null, remaining: 5 };
   const given = { role: 'stop-loss', cause: 'exit', reason: null, quantity: 5 } as const;
   const lost = [{ ...given, order: displaced, displacedAt: evening }];
-  const passed = { ...stop, parentId: null, remaining: 27 };
-  const { positions, ...others } = read(32, 100, [passed, sale]);
-  const reading = { ...others, positions: [{ ...positions[0]!, marketPrice: 90 }] };
+  const passed = { ...stop, parentId: null, remaining: 27, isJumpedOver: true };
+  const reading = read(32, 100, [passed, sale]);
   expect(listMissing({ account, ...reading, lost }, reading, evening)).toMatchObject([
     { cause: 'gap', quantity: 27 },
   ]);
@@ -99,7 +98,10 @@ test('a split changes the triggers of the stop-losses that are gone', () => {
   ]);
 });
 
-test('a take-profit that was reduced for a market order is still lacking once that is refused', () => {
+test.each([
+  ['still lacking once that is refused', 12, 4],
+  ['lacking no more once that has filled', 8, 0],
+])('a take-profit that was reduced for a market order is %s', (_, left, quantity) => {
   const alone = { ...target, parentId: null };
   const [reduced, sale] = [
     { ...alone, remaining: 2 },
@@ -108,14 +110,20 @@ test('a take-profit that was reduced for a market order is still lacking once th
   const displaced = { role: 'take-profit', cause: 'exit', order: alone, reason: null } as const;
   const start: ProtectedAccount = {
     ...startAccount(account),
-    ...read(6, 90, [alone]),
+    // Six have none.
+    ...read(12, 90, [alone]),
     lost: [{ ...displaced, quantity: 0, displacedAt: evening }],
   };
-  const { lost } = [[reduced], [reduced, sale], [reduced]].reduce(
-    (known, openOrders) => followAccount(known, read(6, 90, openOrders), evening),
+  const readings = [
+    read(12, 90, [reduced]),
+    read(12, 90, [reduced, sale]),
+    read(left, 90, [reduced]),
+  ];
+  const { lost } = readings.reduce(
+    (known, reading) => followAccount(known, reading, evening),
     start,
   );
-  expect(lost).toMatchObject([{ quantity: 4 }]);
+  expect(lost).toMatchObject([{ quantity }]);
 });
 
 test('what gave way is lacking, not the exit of a pair that has filled meanwhile', () => {

@@ -5,6 +5,7 @@ import {
   countShares,
   coverOf,
   findEntry,
+  isBeside,
   isMarketOrder,
   isStopOrder,
   sideOf,
@@ -28,11 +29,15 @@ type Kind = Pick<LostExit, 'role' | 'order'>;
 export const kindOf = ({ role, order: { symbol, action } }: Kind) =>
   [canonicalSymbol(symbol), action, role].join(' ');
 
-/** Returns the position, and how many of its shares no open order of the kind covers. */
-function look({ role, order }: Kind, account: ProtectedAccount | Reading) {
+/**
+ * Returns the position, and how many of its shares no open order of the kind covers. What an act of ours has taken away
+ * (`isDisplaced`) is replaced neither by a person's second one, perhaps far away, nor by a market order.
+ */
+function look({ role, order }: Kind, account: ProtectedAccount | Reading, isDisplaced: boolean) {
   const { owned, exits } = coverOf(account, order.symbol, sideOf(order));
   const position = account.positions.find((one) => isSameSymbol(one.symbol, order.symbol));
-  const ofRole = exits.filter((one) => roleOf(one) === role);
+  const replaces = (one: BrokerOrder) => !isDisplaced || !(isBeside(one) || isMarketOrder(one));
+  const ofRole = exits.filter((one) => roleOf(one) === role && replaces(one));
   const bare = owned - countShares(ofRole);
   const leaving = countShares(ofRole.filter(isMarketOrder));
   return { quantity: owned, bare, leaving, averageCost: position?.averageCost ?? null };
@@ -96,16 +101,21 @@ export function followAccount(
   }
 
   function countKind(exits: readonly LostExit[]): LostExit[] {
-    const before = look(exits[0]!, known);
-    const after = look(exits[0]!, reading);
+    const isDisplaced = exits.some(({ displacedAt }) => displacedAt);
+    const before = look(exits[0]!, known, isDisplaced);
+    const after = look(exits[0]!, reading, isDisplaced);
     const factor = findPositionSplit(before, after);
     const entries = new Set(exits.flatMap(({ order }) => findEntry(order, known.openOrders) ?? []));
     const bought = [...entries].reduce((sum, entry) => sum + countFilled(entry) - entry.filled, 0);
-    // What the broker has no more can't fill, so what is sold since are free shares first.
+    // What the broker has no more can't fill, so what is sold since are free shares first. Before them, a person sells
+    // those whose stop-loss the price has jumped over.
     const isGone = ({ displacedAt, isByHand, order }: LostExit) =>
       !displacedAt || (isByHand && !findOrder(order.orderId, known.openOrders));
+    const jumpedOver = exits
+      .filter(({ order }) => order.isJumpedOver)
+      .reduce((sum, exit) => sum + countUnsold(exit), 0);
     const sold = exits.every((exit) => known.lost.includes(exit) && isGone(exit))
-      ? Math.max(0, before.quantity * factor + bought - after.quantity)
+      ? Math.max(0, before.quantity * factor + bought - after.quantity - jumpedOver)
       : 0;
     const free = Math.max(
       0,

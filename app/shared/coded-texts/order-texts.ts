@@ -121,8 +121,8 @@ export const orderTexts = defineTexts({
     he: 'ייתכן שלפוזיציה אין כעת סטופ-לוס. בדקו את הפקודות הפתוחות.',
   },
   TAKE_PROFIT_CANCELLED: {
-    en: 'The take-profit of the position was cancelled.',
-    he: 'הטייק-פרופיט של הפוזיציה בוטל.',
+    en: 'A take-profit of the position was cancelled.',
+    he: 'טייק-פרופיט של הפוזיציה בוטל.',
   },
   EXITS_CANCELLED: {
     en: 'Check the exits of your position: some of them have been cancelled.',

@@ -69,7 +69,7 @@ it('begins with the order that closes the position, else with the user’s usual
   expect(follow(loading, { openPositionQuantity: 60 })).toMatchObject({ quantity: '60' });
 });
 
-it('begins with a market order where exits have reserved the shares, and only there', () => {
+it('begins with a market order where exits have to give way, and only there', () => {
   const stop = { symbol: 'AAPL', action: 'SELL', status: 'New', remaining: 60, role: 'stop-loss' };
   const openOrders = [stop as BrokerOrder];
   const shownAccount: AccountName = { broker: 'alpaca', tradingMode: 'paper' };
@@ -81,7 +81,11 @@ it('begins with a market order where exits have reserved the shares, and only th
   const usual = { orderType: 'limit', locksPrice: true };
   expect(follow(undefined, { ...held, symbol: 'KO' })).toMatchObject(usual);
   expect(follow(undefined, { ...held, openOrders: [] })).toMatchObject(usual);
-  expect(follow(undefined, { ...held, shownAccount: host.shownAccount })).toMatchObject(usual);
+  const elsewhere = { ...held, shownAccount: host.shownAccount };
+  expect(follow(undefined, elsewhere)).toMatchObject(usual);
+  // Whoever is told to sell at market.
+  const jumpedOver = { ...elsewhere, openOrders: [{ ...openOrders[0]!, isJumpedOver: true }] };
+  expect(follow(undefined, jumpedOver)).toMatchObject({ orderType: 'market', locksPrice: false });
 });
 
 it('never lets a click do the opposite, when the position changes under the user’s eyes', () => {

@@ -23,13 +23,15 @@ const noPrices: Ticket['prices'] = { limit: null, stop: null };
 /** One coin of a crypto pair may cost more than 100 shares. */
 const defaultQuantityOf = (symbol: string) => (isCryptoPair(symbol) ? 1 : DEFAULT_QUANTITY);
 
-/** Where exits have reserved the position's shares, they give way to a market order alone. */
-function areSharesReserved(host: TicketHost): boolean {
+/**
+ * Whether exits have to give way, as they do to a market order alone: they have reserved the position's shares, or
+ * the price has jumped over one, and the user is told to sell at market.
+ */
+function needsMarketOrder(host: TicketHost): boolean {
   const { held, exits } = coverOfHost(host);
   const { broker } = host.shownAccount ?? {};
-  return (
-    held > 0 && exits.length > 0 && broker !== undefined && brokerTraits[broker].reservesShares
-  );
+  const isReserving = broker !== undefined && brokerTraits[broker].reservesShares;
+  return held > 0 && exits.some((order) => isReserving || order.isJumpedOver);
 }
 
 /**
@@ -42,7 +44,7 @@ export function proposeOrder(choices: TicketChoices, host: TicketHost): Ticket {
   const isPart = held === 0 && Boolean(openPositionQuantity);
   return {
     ...choices,
-    ...(areSharesReserved(host) && { orderType: 'market', locksPrice: false }),
+    ...(needsMarketOrder(host) && { orderType: 'market', locksPrice: false }),
     side: closingSideOf(held) ?? choices.side,
     quantity: shownAccount && !isPart ? String(Math.abs(held) || defaultQuantityOf(symbol)) : '',
     prices: noPrices,

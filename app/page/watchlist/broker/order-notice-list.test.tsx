@@ -28,6 +28,7 @@ test('names refused entries and missing exits, and returns with news once it is 
     missing('3', {}),
     missing('4', { symbol: 'IBM', quantity: 5, earlierStops: [{ quantity: 5, stopPrice: 95.5 }] }),
     missing('5', { symbol: 'F', role: 'take-profit', cause: 'day' }),
+    missing('6', { symbol: 'GE', role: 'take-profit', cause: 'entry' }),
   ]);
   const host = show(
     <DeskContext value={desk}>
@@ -41,7 +42,8 @@ test('names refused entries and missing exits, and returns with news once it is 
   await expect
     .element(host)
     .toHaveTextContent('The order to close 1,200 F ended with the day, unfilled.');
-  expect(close.all()).toHaveLength(5);
+  await expect.element(host).toHaveTextContent('No take profit for 1,200 GEIt ended with the rest');
+  expect(close.all()).toHaveLength(6);
   await page.getByRole('button', { name: 'IBM 5 @ $95.50' }).click();
   const stop = { symbol: 'IBM', side: 'sell', orderType: 'stop', quantity: 5, stopPrice: 95.5 };
   expect(desk.panels.get().orderPrefill).toEqual(stop);

@@ -74,7 +74,7 @@ function describeMissing(t: Translate, exit: MissingExit): NoticeText {
     displaced: 'stopGaveWay',
     day: 'stopGone',
     gap: 'jumpedOver',
-    entry: 'awaitsEntry',
+    entry: role === 'take-profit' ? 'endedWithEntry' : 'awaitsEntry',
   } as const;
   const explained = reason ?? t(`portfolio.refused.${texts[cause]}`);
   return { id, title, reason: explained, orders: listEarlierStops(exit) };

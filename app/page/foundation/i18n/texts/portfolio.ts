@@ -137,6 +137,10 @@ export const portfolioTexts = defineTexts({
     en: 'At this broker it starts once the whole order has filled.',
     he: 'אצל הברוקר הזה הוא מתחיל לפעול רק לאחר שהפקודה כולה בוצעה.',
   },
+  'portfolio.refused.endedWithEntry': {
+    en: 'It ended with the rest of its entry, which was for one day.',
+    he: 'הוא פקע יחד עם יתרת פקודת הכניסה שלו, שהייתה ליום אחד.',
+  },
   'portfolio.refused.noReason': {
     en: 'The broker refused the order without a reason.',
     he: 'הברוקר דחה את הפקודה בלי לציין סיבה.',
