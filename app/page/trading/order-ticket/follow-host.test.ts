@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { FailedOutcome } from '../../../shared/api';
-import type { AccountName, BrokerOrder } from '../../../shared/broker-records';
+import type { AccountName, BrokerOrder, StrategyShares } from '../../../shared/broker-records';
 import { createTranslate } from '../../foundation/i18n/translate';
 import { createStore } from '../../foundation/store';
 import type { OrderPrefill } from '../types';
@@ -290,6 +290,26 @@ it.each<[string, Partial<TicketHost>, Partial<TicketHost>, Partial<TicketHost>, 
   expect(writeMessage(back)).toMatch(/^The order that you prepared here may be outdated/);
   // It is said once.
   expect(follow(moveOn(back), changed)).toMatchObject({ stage: 'proposed', message: null });
+});
+
+it('clears a strategy’s exit once the strategy’s own shares are sold, whatever else is held', () => {
+  const exit: OrderPrefill = { ...signal, quantity: 12, strategyId: 'flip', kind: 'exit' };
+  const hold = (shares: number): Partial<TicketHost> => ({
+    openPositionQuantity: 100 + shares,
+    strategyShares: [
+      { strategyId: 'other', symbol: 'AAPL', shares: 50 } as StrategyShares,
+      { strategyId: 'flip', symbol: 'AAPL', shares } as StrategyShares,
+    ],
+  });
+  const prepared = follow(follow(undefined, { ...hold(12), orderPrefill: exit }), hold(12));
+  expect(signalOf(prepared)).toMatchObject({ isExit: true });
+  expect(follow(prepared, hold(5))).toMatchObject({ quantity: '5', prefill: exit });
+  expect(follow(prepared, hold(0))).toMatchObject({ quantity: '', prefill: null });
+
+  // With the side switched, it is the user's own order.
+  const purchase = enterFields(prepared, { side: 'buy' });
+  expect([signalOf(purchase), messageOf(purchase)]).toEqual([null, null]);
+  expect(signalOf(enterFields(purchase, { side: 'sell' }))).not.toBeNull();
 });
 
 it('keeps what another screen hands over before the account has loaded, whatever was there', () => {

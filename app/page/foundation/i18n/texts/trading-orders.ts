@@ -157,8 +157,8 @@ export const tradingOrdersTexts = defineTexts({
     he: 'הפקודה התקבלה, אבל בדקו את הפוזיציה:',
   },
   'tradingOrders.accountChanged': {
-    en: 'The account is now {{account}} ({{kind}}). Nothing was sent. What you entered waits in the account before.',
-    he: 'החשבון הוא עכשיו {{account}} ({{kind}}). דבר לא נשלח. מה שהזנתם ממתין בחשבון הקודם.',
+    en: 'The account is now {{account}} ({{kind}}). Nothing was sent. Each order waits in its own account.',
+    he: 'החשבון הוא עכשיו {{account}} ({{kind}}). דבר לא נשלח. כל פקודה ממתינה בחשבון שלה.',
   },
   'tradingOrders.bothCanFill': {
     en: 'Open for the same shares: {{orders}}. This order and those can all fill. Once one has, the app reduces or cancels the rest, if it is connected.',
