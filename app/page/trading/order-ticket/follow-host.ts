@@ -95,15 +95,10 @@ const isFor = <Request extends { symbol: string }>(
 ): request is Request => request !== null && isSameSymbol(request.symbol, symbol);
 
 /** Whether the account has changed under the user's eyes. */
-function hasSwitched(state: Tickets, place: TicketPlace): boolean {
-  const { shown } = state;
-  return (
-    shown?.symbol === place.symbol &&
-    shown.account !== null &&
-    !isSamePlace(shown, place) &&
-    findTicket(state, shown)?.isLeft === false
-  );
-}
+const hasSwitched = (state: Tickets, place: TicketPlace) =>
+  state.shown?.symbol === place.symbol &&
+  !isSamePlace(state.shown, place) &&
+  findTicket(state, state.shown)?.isLeft === false;
 
 /** The next click was meant for the order of another account. */
 function holdBack(ticket: Ticket, message: TicketMessage): Ticket {
