@@ -301,7 +301,9 @@ it('clears a strategy’s exit once the strategy’s own shares are sold, whatev
       { strategyId: 'flip', symbol: 'AAPL', shares } as StrategyShares,
     ],
   });
-  const prepared = follow(follow(undefined, { ...hold(12), orderPrefill: exit }), hold(12));
+  // The signal may come before the reading that has its shares.
+  const early = follow(follow(undefined, { ...hold(0), orderPrefill: exit }), hold(0));
+  const prepared = follow(early, hold(12));
   expect(signalOf(prepared)).toMatchObject({ isExit: true });
   expect(follow(prepared, hold(5))).toMatchObject({ quantity: '5', prefill: exit });
   expect(follow(prepared, hold(0))).toMatchObject({ quantity: '', prefill: null });
@@ -336,18 +338,15 @@ it('keeps the next purchase while an earlier one fills, but not one that may its
 /** Follows the tickets of several accounts, as the panel does. */
 function openPanel() {
   const tickets = createStore(noTickets);
-  return {
-    tickets,
-    leave: () => tickets.set(leaveTicket),
-    show(change: Partial<TicketHost>, fields: Partial<Ticket> = {}): Ticket {
-      const shown = { ...host, ...change };
-      const ticket = followHost(tickets.get(), shown, now);
-      const at = placeOf(tickets.get(), shown);
-      tickets.set(keepTicket(at, enterFields(ticket, fields)));
-      tickets.set(showTicket(at));
-      return ticket;
-    },
+  const show = (change: Partial<TicketHost>, fields: Partial<Ticket> = {}): Ticket => {
+    const shown = { ...host, ...change };
+    const ticket = followHost(tickets.get(), shown, now);
+    const at = placeOf(tickets.get(), shown);
+    tickets.set(keepTicket(at, enterFields(ticket, fields)));
+    tickets.set(showTicket(at));
+    return ticket;
   };
+  return { tickets, show, leave: () => tickets.set(leaveTicket) };
 }
 const login = (accountKey: string | null): AccountName => ({
   broker: 'ib',

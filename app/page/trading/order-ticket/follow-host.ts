@@ -81,6 +81,8 @@ function followPosition(ticket: Ticket, held: number): Ticket {
   if (size === 0) return next;
   const countClosable = (shares: number) => (side === closingSideOf(shares) ? Math.abs(shares) : 0);
   const [before, left] = [countClosable(heldBefore), countClosable(held)];
+  // A strategy's exit may come before the reading that has its shares.
+  if (before === 0 && signalOf(ticket)) return next;
   const isOpposite = before > 0 !== left > 0;
   // An order that may have reached the broker may itself have changed the position.
   if (isOpposite || isUnsure(ticket))
