@@ -103,9 +103,8 @@ const hasSwitched = (state: Tickets, place: TicketPlace) =>
   findTicket(state, state.shown)?.isLeft === false;
 
 /** The next click was meant for the order of another account. */
-function holdBack(ticket: Ticket, message: TicketMessage): Ticket {
-  return isUnsent(ticket) ? { ...ticket, stage: 'old', message } : clearOrder(ticket, message);
-}
+const holdBack = (ticket: Ticket, message: TicketMessage): Ticket =>
+  isUnsent(ticket) ? { ...ticket, stage: 'old', message } : clearOrder(ticket, message);
 
 /** Returns the symbol's ticket as the host's props make it, and the same object when nothing has changed. */
 export function followHost(state: Tickets, host: TicketHost, now: number): Ticket {

@@ -59,14 +59,6 @@ export interface OrderTicketProps extends TicketHost {
   onOrderTaken: () => void;
 }
 
-/** What another account holds says nothing about the ticket's own. */
-const notLoaded = {
-  shownAccount: undefined,
-  openPositionQuantity: null,
-  openOrders: [],
-  strategyShares: null,
-};
-
 /**
  * Sends the quantity only if the user has changed it: the order may have become smaller meanwhile,
  * as a stop-loss does when its take-profit fills in part.
@@ -90,7 +82,9 @@ export function useOrderTicket(props: OrderTicketProps) {
   const now = useMinuteClock().getTime();
   const place = placeOf(state, props);
   const isLoaded = isSameAccount(place.account, props.shownAccount);
-  const own = isLoaded ? props : { ...props, ...notLoaded };
+  // What another account holds says nothing about this one.
+  const nothing = { openPositionQuantity: null, openOrders: [], strategyShares: null };
+  const own = isLoaded ? props : { ...props, shownAccount: undefined, ...nothing };
   const ticket = followHost(state, own, now);
   // While the account loads again, an order that closes shares mustn't become one that opens some.
   const host = isLoaded ? props : { ...own, openPositionQuantity: ticket.held };
