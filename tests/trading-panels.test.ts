@@ -131,19 +131,23 @@ test('shows and cancels a partially filled order, and notices a switch to real m
   const { server, page } = await openDesk('COST', env);
   const summary = page.getByRole('region', { name: 'Ticket Summary' });
   await summary.getByText('Paper', { exact: true }).waitFor();
-  await page.getByLabel('Quantity').fill('9000');
-  await page.getByLabel('Limit Price').fill('5000');
-  await page.getByRole('switch', { name: 'Toggle stop loss' }).check();
-  await page.getByRole('spinbutton', { name: 'Stop Loss %' }).fill('95');
+  async function enterOrder(): Promise<void> {
+    await page.getByLabel('Quantity').fill('9000');
+    await page.getByLabel('Limit Price').fill('5000');
+    await page.getByRole('switch', { name: 'Toggle stop loss' }).check();
+    await page.getByRole('spinbutton', { name: 'Stop Loss %' }).fill('95');
+  }
+  await enterOrder();
 
   const values = { ALPACA_TRADING_MODE: 'live' };
   const saved = await server.call('/api/settings', { method: 'PUT', body: { values } });
   expect(saved.status).toBe(200);
   await button(page, 'Route Buy Order').click();
-  await page.getByRole('alert').getByText('Not sent: the account is now Alpaca Live').waitFor();
+  await page.getByRole('alert').getByText('The account is now Alpaca Live').waitFor();
   await summary.getByText('Live', { exact: true }).waitFor();
   expect(await readTrades(server)).toMatchObject({ openCount: 0, executions: [] });
 
+  await enterOrder();
   await button(page, 'Route Buy Order').click();
   await tab(page, /Orders \(2\)/).click();
   const card = page.getByRole('article').first();

@@ -5,7 +5,7 @@ export { groupExecutions } from './daily-trades/group-executions';
 export { DrawingToolbar, type DrawingTool } from './drawing-toolbar';
 export { describeOrderPrice, formatOrderPrice, formatPriceMove } from './order-prices';
 export { computePositionFigures } from './positions/position-figures';
-export { openTickets } from './order-ticket/tickets';
+export { findEdit, openTickets } from './order-ticket/tickets';
 export * from './signal-alerts';
 export { strategySignalSource, type OrderEditRequest, type OrderPrefill } from './types';
 export { isAsEdited, movablePriceOf, toEditRequest } from './working-orders';

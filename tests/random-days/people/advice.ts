@@ -77,7 +77,6 @@ const advice = {
     return tryAgain(named);
   },
   // What became of an order or a change.
-  'tradingOrders.accountChanged': tryAgain,
   async 'tradingOrders.exitsPassed'(named) {
     const { person, window } = named;
     for (const exit of ordersIn(named)) {

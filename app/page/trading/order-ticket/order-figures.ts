@@ -113,7 +113,7 @@ export function computeFigures(ticket: Ticket, lastPrice: number | null) {
     isComplete:
       // Its position, and the order that it edits, are still unknown.
       !ticket.isLeft &&
-      !ticket.isOld &&
+      ticket.stage !== 'old' &&
       quantity > 0 &&
       isPositive(price) &&
       (takeProfit !== null || !isWanted(ticket.takeProfit)) &&

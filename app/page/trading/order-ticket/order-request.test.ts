@@ -55,7 +55,7 @@ it.each<[string, BrokerId, Partial<Ticket>, Partial<TicketHost>, object]>([
     'ib',
     { ...exit, side: 'buy' },
     long,
-    { entryRef: 'PYSTRAT-abc', closesOnly: false },
+    { entryRef: null, closesOnly: false },
   ],
 ])('decides the terms of %s at %s', (_name, broker, fields, surroundings, expected) => {
   const shown = { ...host, ...surroundings };

@@ -19,10 +19,8 @@ export function decideTerms(
   const { side, orderType } = ticket;
   const { held: closable, exits } = coverOfHost(host, side);
   const signal = signalOf(ticket);
-  // With the side switched, the order no longer closes the strategy's position.
-  const isSignalExit = signal?.exitSide === side;
-  const entryRef = signal && !isSignalExit ? signal.orderRef : null;
-  const closesOnly = isSignalExit || (signal === null && quantity <= closable);
+  const entryRef = signal && !signal.isExit ? signal.orderRef : null;
+  const closesOnly = signal ? signal.isExit : quantity <= closable;
   const isStopLoss = orderType === 'stop' && closesOnly;
   const isSecondStop = isStopLoss && countShares(exits.filter(isStopOrder)) + quantity > closable;
   // In thin trade, a dip of some minutes would set off a stop-loss. A strategy enters only while its stop-loss works.
@@ -60,10 +58,11 @@ export type TicketTerms = ReturnType<typeof decideTerms>;
 /** Prices go out as typed or computed; the server rounds them to what can be traded. */
 export function buildOrderRequest(
   symbol: string,
-  { side, orderType, locksPrice, ...ticket }: Ticket,
+  ticket: Ticket,
   figures: TicketFigures,
   { outsideRth, tif, closesOnly }: Pick<TicketTerms, 'outsideRth' | 'tif' | 'closesOnly'>,
 ): ManualOrderRequest {
+  const { side, orderType, locksPrice } = ticket;
   const { quantity, price, takeProfit, stopLoss, stopLossLimit } = figures;
   const signal = signalOf(ticket);
   const isLocked = orderType === 'limit' || (orderType === 'market' && locksPrice);

@@ -46,7 +46,7 @@ function findConflict(
   }
   // An order that waits for its price gives way to an exit, and the rest of an entry goes with the exits of what
   // it has opened.
-  const isExit = signalOf(ticket)?.exitSide === side || !figures.takesExits;
+  const isExit = signalOf(ticket)?.isExit || !figures.takesExits;
   const givesWay = (order: BrokerOrder) =>
     (isExit && !isMarketOrder(order)) ||
     (order.filled > 0 && host.openOrders.some((leg) => findEntry(leg, [order])));

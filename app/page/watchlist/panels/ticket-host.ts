@@ -1,7 +1,5 @@
 import { brokerTraits } from '../../../shared/broker-traits';
-import { etDateOf } from '../../../shared/market-time';
 import { nameAccount } from '../../foundation/api';
-import { useMinuteClock } from '../../foundation/layout';
 import { useStore } from '../../foundation/store';
 import { loadBroker } from '../broker/load-broker';
 import { findPosition } from '../broker/position-prices';
@@ -39,7 +37,6 @@ export function useTicketHost(desk: Desk, symbol: string) {
   return {
     tickets: desk.tickets,
     symbol,
-    today: etDateOf(useMinuteClock())!,
     lastPrice,
     isPriceOld: (hasNoPrice || isOutdated({ symbol, ...quote })) && !hasBrokerPrice,
     change,

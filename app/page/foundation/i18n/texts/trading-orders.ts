@@ -157,8 +157,8 @@ export const tradingOrdersTexts = defineTexts({
     he: 'הפקודה התקבלה, אבל בדקו את הפוזיציה:',
   },
   'tradingOrders.accountChanged': {
-    en: 'Not sent: the account is now {{account}} ({{kind}}). Check the order and send it again.',
-    he: 'הפקודה לא נשלחה: החשבון הוא עכשיו {{account}} ({{kind}}). בדקו אותה ושלחו שוב.',
+    en: 'The account is now {{account}} ({{kind}}). Nothing was sent. Each order waits in its own account.',
+    he: 'החשבון הוא עכשיו {{account}} ({{kind}}). דבר לא נשלח. כל פקודה ממתינה בחשבון שלה.',
   },
   'tradingOrders.bothCanFill': {
     en: 'Open for the same shares: {{orders}}. This order and those can all fill. Once one has, the app reduces or cancels the rest, if it is connected.',
@@ -231,6 +231,10 @@ export const tradingOrdersTexts = defineTexts({
   'tradingOrders.notAccepted': {
     en: 'The order was not accepted: {{reason}}',
     he: 'הפקודה לא התקבלה:\n{{reason}}',
+  },
+  'tradingOrders.wasUnreachable': {
+    en: '{{broker}} could not be reached.',
+    he: 'לא היה חיבור ל-{{broker}}.',
   },
   'tradingOrders.unableToRoute': { en: 'Unable to route order.', he: 'שליחת הפקודה נכשלה.' },
 
