@@ -46,7 +46,7 @@ export interface ClosedTrade extends ClosedTradeEntry {
 }
 
 /** What an order has earned with a strategy's own shares. */
-export interface OwnResult {
+interface OwnResult {
   strategyId: string;
   orderId: string;
   /** For each share that the order has traded. Null if a price isn't known. */
