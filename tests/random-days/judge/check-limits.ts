@@ -1,7 +1,7 @@
 import { etDateOf } from '../../../app/shared/market-time';
 import type { Check, Evidence } from '.';
-import { keepLedger } from './ledger';
-import { findMatchTime, isByHand, NEWS_MS } from './references';
+import { divideShares } from './divide-shares';
+import { clientStrategyOf, NEWS_MS } from './references';
 
 /** Once a daily limit is reached, no strategy enters without approval. */
 export const checkLimits: Check = (evidence) => {
@@ -26,23 +26,25 @@ export const checkLimits: Check = (evidence) => {
 };
 
 /**
- * What all strategies had lost that day: with and without the fills that a window may not have known,
- * and by the costs that it knew when it sent the order, if shares have come since from another broker.
+ * What client strategies had lost that day with their own shares: with and without the fills that a window may
+ * not have known.
  */
-export function listLosses({ fills, entered, ledger, clock }: Evidence, time: number): number[] {
+export function listLosses(evidence: Evidence, time: number): number[] {
+  const { fills, clock } = evidence;
+  const symbols = new Set(fills.map(({ symbol }) => symbol));
+  const trades = [...symbols]
+    .flatMap((symbol) => divideShares(symbol, evidence).trades)
+    .filter(({ owner }) => clientStrategyOf(`strategy:${owner}:`) !== undefined);
+  const orders = fills.filter(({ orderRef }) => clientStrategyOf(orderRef) !== undefined);
+  const costs = [
+    ...trades.map(({ closedAt: at, pnl }) => ({ at, cost: -pnl })),
+    ...orders.map(({ time: at, fee: cost = 0 }) => ({ at, cost })),
+  ].filter(({ at }) => at < time && etDateOf(at) === etDateOf(time));
   const losses: number[] = [];
   let loss = 0;
-  let knownLoss = 0;
-  for (const fill of fills) {
-    const isOfToday = fill.time < time && etDateOf(fill.time) === etDateOf(time);
-    if (!isOfToday || isByHand(fill.orderRef)) continue;
-    if (clock.countAwakeMs(fill.time, time) < NEWS_MS) losses.push(loss, knownLoss);
-    const matchedAt = findMatchTime(fill.orderRef!);
-    const known = entered.filter(
-      (one) => !one.isAdded || clock.countAwakeMs(one.time, matchedAt) >= NEWS_MS,
-    );
-    loss -= ledger.results.get(fill)!;
-    knownLoss -= keepLedger(0, fills, known).results.get(fill)!;
+  for (const { at, cost } of costs.toSorted((one, next) => one.at - next.at)) {
+    if (clock.countAwakeMs(at, time) < NEWS_MS) losses.push(loss);
+    loss += cost;
   }
-  return [...losses, loss, knownLoss];
+  return [...losses, loss];
 }

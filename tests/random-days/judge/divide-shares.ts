@@ -110,6 +110,7 @@ export function divideShares(
       // Parts of shares, which are paid out, aren't a strategy's.
       own.quantity = Math.trunc(own.quantity * factor);
       own.averagePrice /= factor;
+      if (own.quantity === 0) owners.delete(owner);
       if (owner !== USER) left -= own.quantity;
     }
     owners.set(USER, { quantity: left, averagePrice: event.averagePrice });

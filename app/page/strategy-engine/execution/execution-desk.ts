@@ -121,6 +121,14 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       if (changed.fills !== fills) publish();
     },
 
+    /** Returns the account in which the strategy has last opened a position, as far as the log tells. */
+    findLastAccount: (strategyId: string) =>
+      journal
+        .list()
+        .filter(({ isSent, record }) => isSent && record.payload.intent !== 'exit')
+        .findLast(({ record }) => record.strategyId === strategyId && record.account)?.record
+        .account,
+
     approveRecord: (id: string) => approvals.approve(id),
     rejectRecord: (id: string) => approvals.decide(id, 'rejected'),
     /** Call this when the user has sent the prepared order manually. */

@@ -11,8 +11,8 @@ export function useClientStrategyExecution(inputs: ExecutionInputs) {
   useEffect(() => desk.update(inputs));
   const view = useSyncExternalStore(desk.subscribe, desk.getView);
   return useMemo(() => {
-    const { approveRecord, rejectRecord, consumePreparedRecord } = desk;
-    return { ...view, approveRecord, rejectRecord, consumePreparedRecord };
+    const { approveRecord, rejectRecord, consumePreparedRecord, findLastAccount } = desk;
+    return { ...view, approveRecord, rejectRecord, consumePreparedRecord, findLastAccount };
   }, [desk, view]);
 }
 

@@ -77,7 +77,7 @@ it('tells that a strategy only looks after its shares until it may use real mone
   const documents = [{ ...strategy, name: 'A', definition: completeDefinition }];
   const run = { ...match, strategy: documents[0]!, isExitOnly: true };
   const desk = createDesk();
-  const account = { paper: false } as AccountView;
+  const account = { tradingMode: 'live' } as AccountView;
   desk.broker.set({ account });
   desk.strategies.set({ runs: [run], documents, place: 'here' });
   expect(list(desk).readRows()).toEqual([

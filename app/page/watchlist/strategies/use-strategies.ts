@@ -8,6 +8,7 @@ import {
   usePreLiveRiskLimits,
 } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
+import { notePractice } from './real-money';
 import { describeExecution, describeMatch, type SignalEvent } from './signal-events';
 import { readFills, readQuote } from './symbol-contexts';
 import { useStrategyPlans } from './use-strategy-plans';
@@ -64,6 +65,7 @@ export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => 
       if (record.status === 'submitting' || !isNew(record)) continue;
       const context = runs.find((run) => run.context.symbol === record.symbol)?.context;
       addSignal(...describeExecution(record, context?.vwap));
+      notePractice(record);
     }
   }, [desk, runs, records, logged, addSignal]);
 
