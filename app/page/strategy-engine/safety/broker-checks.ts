@@ -1,5 +1,6 @@
 import type { StrategyContext } from '../../../shared/strategy-context';
-import { blocker, countOf, info, moneyText, pass, warning, type CheckList } from './checks';
+import { moneyText } from '../money-text';
+import { blocker, countOf, info, pass, warning, type CheckList } from './checks';
 
 /** Whether the broker has reported the account, and therefore its positions. */
 export function isAccountKnown({

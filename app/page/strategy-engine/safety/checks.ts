@@ -5,8 +5,6 @@ import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluati
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import type { PreLiveRiskLimits } from './risk-limits';
 
-export { moneyText } from '../money-text';
-
 /** The checks that can block an order. */
 export type BlockerId = keyof typeof safetyTexts;
 

@@ -1,6 +1,7 @@
 import { normalizeSymbol } from '../../../shared/symbols';
 import { OLD_AFTER_SECONDS, readPriceAgeSeconds, STALE_AFTER_SECONDS } from '../price-age';
-import { blocker, countOf, moneyText, pass, warning, type CheckList } from './checks';
+import { moneyText } from '../money-text';
+import { blocker, countOf, pass, warning, type CheckList } from './checks';
 
 export const marketChecks: CheckList = function* ({ strategy, context, now }) {
   if (context?.price) {

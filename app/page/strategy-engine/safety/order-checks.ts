@@ -1,6 +1,7 @@
 import type { ClientStrategyDefinition } from '../../../shared/client-strategies';
 import { resolvePositionCash, sharesFor } from '../orders/position-cash';
-import { info, moneyText, warning, type CheckList, type SafetyInput } from './checks';
+import { moneyText } from '../money-text';
+import { info, warning, type CheckList, type SafetyInput } from './checks';
 
 const verbs = { buy: 'Buy', sell: 'Sell', close: 'Close' };
 

@@ -1,9 +1,9 @@
 import type { StrategyExitRule } from '../../../shared/client-strategies';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { resolvePositionCash } from '../orders/position-cash';
+import { moneyText } from '../money-text';
 import {
   blocker,
-  moneyText,
   pass,
   warning,
   type CheckList,
