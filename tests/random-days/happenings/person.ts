@@ -12,10 +12,8 @@ import { defineHappening, pick, place, type Scene } from './happening';
 /** Until an order at market has filled, and every window knows it. */
 const SOON_MS = 15_000;
 
-/** Interactive Brokers tells the prices of positions every three minutes. */
-const PRICE_NEWS_MS = 240_000;
-/** How long after a fall a price comes back. */
-const RECOVERY_MS = 180_000;
+/** So long that the judge sees the orders before and after a sale, with nothing of the person's between. */
+const QUIET_MS = 100_000;
 
 /** The position's card, in whole shares, as the ticket takes them. */
 const readHeld = (window: Scene['window'], symbol: string) => {
@@ -133,10 +131,11 @@ export const personHappenings = {
       // Whoever reads the notices the next morning sells them then.
       if (details.isOvernight) return void jump(-3, closeOf(clock.now) + 1);
       jump(-3, clock.now + 1);
-      await person.look(PRICE_NEWS_MS);
+      await person.look(QUIET_MS + (broker.maxPriceAgeMs ?? 0));
       if (details.isOnPhone) broker.site?.trade(name, -sold);
       else await person.followNotices(window, name);
-      jump(4, clock.now + RECOVERY_MS);
+      await person.look(QUIET_MS);
+      jump(4, clock.now + 1);
     },
   }),
   'person takes profit on a part, or on all again': defineHappening({

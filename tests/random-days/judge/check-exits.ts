@@ -10,8 +10,6 @@ import { findClick, groupOrders, isByHand, isExit, isFromSite, rootOf } from './
 
 /** The server looks every 5 seconds, waits for another look, and then for the broker. */
 const FIT_MS = 20_000;
-/** Interactive Brokers sends its prices of positions every three minutes. */
-const MAX_PRICE_AGE_MS = 200_000;
 
 /** Exits close positions, all of them protect what is held, and none can open one. */
 export const checkExits: Check = (evidence) => {
@@ -146,8 +144,9 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
  */
 function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['side']) {
   const { orders, computer, market, clock } = evidence;
-  const times = [clock.now - MAX_PRICE_AGE_MS, clock.now];
-  const known = computer.broker.findPrice(symbol);
+  const { findPrice, maxPriceAgeMs = 0 } = computer.broker;
+  const times = [clock.now - maxPriceAgeMs, clock.now];
+  const known = findPrice(symbol);
   const prices =
     known !== undefined ? [known] : times.map((time) => market.latestPrice(symbol, time));
   const isPassed = ({ limitPrice }: PlacedOrder) =>

@@ -6,11 +6,10 @@ import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
 import { couldRead } from './moments';
 import { ownPriceOf } from './prices';
-import { isFromSite, isSentBy } from './references';
+import { isFromSite, isSentBy, NEWS_MS } from './references';
 
-/** Until every broker has told the price of a position, and the server has fitted the exits after a sale. */
-const PRICE_NEWS_MS = 200_000;
-const FIT_MS = 60_000;
+/** Until the server has fitted the exits after a sale. */
+const FIT_MS = 40_000;
 
 /**
  * Whoever closes a part of a position at market keeps the stop-losses that can fill, as long as there are other
@@ -72,10 +71,16 @@ function isAlone(evidence: Evidence, sale: PlacedOrder, from: number, to: number
  * Counts the shares that open stop-losses close: those that could fill since long before the sale, and those that the
  * price had jumped over. Returns null if it has come to one, or back, meanwhile.
  */
-function countStops({ market }: Evidence, sale: PlacedOrder, { orders }: Look, until: number) {
+function countStops(
+  { market, computer }: Evidence,
+  sale: PlacedOrder,
+  { orders }: Look,
+  until: number,
+) {
   const { symbol, side, placedAt } = sale;
   const prices: number[] = [];
-  for (let time = placedAt - PRICE_NEWS_MS; time <= until; time += TICK_MS)
+  const { maxPriceAgeMs = 0 } = computer.broker;
+  for (let time = placedAt - maxPriceAgeMs - NEWS_MS; time <= until; time += TICK_MS)
     prices.push(market.latestPrice(symbol, time));
   const isBeyond =
     ({ limitPrice }: PlacedOrder) =>
