@@ -22,6 +22,6 @@ const labDays = [
 test.each([...days, ...(process.platform === 'win32' ? [] : labDays)])(
   'random day of %s: %i',
   async (kind, day) => {
-    expect(await playDay(kind, day)).toBeNull();
+    expect(await playDay(kind, day, { isShortened: false })).toBeNull();
   },
 );
