@@ -132,7 +132,7 @@ export const personHappenings = {
       if (details.isOvernight) return void jump(-3, closeOf(clock.now) + 1);
       jump(-3, clock.now + 1);
       await person.look(QUIET_MS + (broker.maxPriceAgeMs ?? 0));
-      if (details.isOnPhone) broker.site?.trade(name, -sold);
+      if (details.isOnPhone && broker.site) broker.site.trade(name, -sold);
       else await person.followNotices(window, name);
       await person.look(QUIET_MS);
       jump(4, clock.now + 1);
