@@ -4,7 +4,8 @@ import { playDay } from './play-day';
 /** Quick days that are full of trades. `npm run random-days` plays any number of others. */
 const days = [
   ['client', 11],
-  ['simulation', 8],
+  // Somebody follows the notice on a stop-loss that the price has jumped over.
+  ['simulation', 740009],
   ['alpaca', 11],
   ['ib', 11],
 ] as const;
