@@ -64,7 +64,7 @@ function distribute(): void {
     if (failure !== null) {
       failed += 1;
       process.exitCode = 1;
-      console.error(failure);
+      console.error(survey ? failure.replaceAll('\n', ' ') : failure);
       if (!survey) process.exit();
     }
     if (played % 100 === 0) report();

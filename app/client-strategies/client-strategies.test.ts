@@ -224,6 +224,16 @@ test('a new stop-loss delays only the next one', async () => {
   await expect(send('exit', 'stop', 98)).rejects.toMatchObject(later);
 });
 
+test('an entry by a stop order is no stop-loss, and delays the next entry', async () => {
+  const log = createExecutionLog({ file: newFile(), ...clock });
+  const enter = (orderType: string) => {
+    const payload = { intent: 'entry', orderType, side: 'buy', quantity: 10 } as never;
+    return log.append(line({ status: 'submitting', payload }));
+  };
+  await enter('stop');
+  await expect(enter('market')).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
+});
+
 test('of the stop-losses that move another one, only the newest stays in the log', async () => {
   let now = Date.parse(time(1));
   const log = createExecutionLog({ file: newFile(), now: () => now });
@@ -286,22 +296,24 @@ test('a clock that was set back does not block new orders', async () => {
   await expect(log.append({ ...order, id: '3', evaluationKey: '3' })).rejects.toThrow('a minute');
 });
 
-test('an evaluation may lead to an exit in each account', async () => {
+test('an evaluation may lead to an exit in each account, but to an entry in one only', async () => {
   let now = Date.parse(time(1));
   const log = createExecutionLog({ file: newFile(), now: () => now });
-  const payload = { intent: 'exit', side: 'sell', quantity: 50 } as never;
-  const exitAt = (broker: 'ib' | 'alpaca') =>
-    line({
-      status: 'submitting',
-      evaluationKey: 'scheduled|2026-03-02|flat|15:55',
-      payload,
-      account: { broker, brokerLabel: broker, tradingMode: 'paper' },
-    });
-  await log.append(exitAt('ib'));
-  now += 61_000;
-  await log.append(exitAt('alpaca'));
-  now += 61_000;
-  await expect(log.append(exitAt('ib'))).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
+  const send = (intent: 'entry' | 'exit', tradingMode: 'paper' | 'live') => {
+    now += 61_000;
+    const payload = { intent, side: 'sell', quantity: 50 } as never;
+    const account = { broker: 'ib', brokerLabel: 'IB', tradingMode } as const;
+    const evaluationKey = `scheduled|2026-03-02|${intent}|15:55`;
+    return log.append(line({ status: 'submitting', evaluationKey, payload, account }));
+  };
+  const sentBefore = { code: 'ORDER_SENT_BEFORE' };
+  await send('exit', 'paper');
+  await send('exit', 'live');
+  await expect(send('exit', 'paper')).rejects.toMatchObject(sentBefore);
+
+  // What was tried on paper isn't bought again with real money.
+  await send('entry', 'paper');
+  await expect(send('entry', 'live')).rejects.toMatchObject(sentBefore);
 });
 
 test('an exit waits for another one, and gets the code ORDER_SENT_BEFORE if an earlier page sent it', async () => {

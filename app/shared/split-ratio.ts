@@ -40,7 +40,7 @@ export function findPositionSplit(before: Holding, after: Holding): number {
 const MAX_MOVE = 0.1;
 
 /** Returns 2 if a split between two prices has put two shares in place of each, and 1 without one. */
-export function findSplit(before: number | null, after: number | null): number {
+export function findPriceSplit(before: number | null, after: number | null): number {
   if (!before || !after) return 1;
   const ratio = before / after;
   const factor = ratio > 1 ? Math.round(ratio) : 1 / Math.round(1 / ratio);

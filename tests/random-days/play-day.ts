@@ -2,13 +2,13 @@ import fc, { type IAsyncProperty } from 'fast-check';
 import { dayKinds, type DayKindName } from './kinds';
 
 /**
- * Plays the random day of that number. Returns null if it was good, else why it wasn't, with the
- * shortest day that still fails.
+ * Plays the random day of that number. Returns null if it was good, else why it wasn't. With `isShortened`, it goes
+ * on for minutes, and adds the shortest day that still fails.
  */
 export async function playDay(
   kind: DayKindName,
   seed: number,
-  { isShortened = true } = {},
+  { isShortened }: { isShortened: boolean },
 ): Promise<string | null> {
   const day: IAsyncProperty<[unknown]> = dayKinds[kind];
   // Neighbouring seeds would begin with similar choices.
@@ -20,11 +20,11 @@ export async function playDay(
   });
   if (!failed) return null;
   const reason = errorInstance instanceof Error ? errorInstance.message : String(errorInstance);
-  if (!isShortened) return `Day ${seed}: ${reason.replaceAll('\n', ' ')}`;
+  const again = `npm run random-days -- ${kind} ${seed} 1`;
   return [
-    reason,
-    `Day ${seed} of "${kind}", shortened ${numShrinks} times:`,
-    JSON.stringify(counterexample?.[0], null, 2),
-    `Again: npm run random-days -- ${kind} ${seed} 1`,
+    `Day ${seed} of "${kind}": ${reason}`,
+    ...(isShortened
+      ? [`Shortened ${numShrinks} times:`, JSON.stringify(counterexample?.[0], null, 2), again]
+      : [`To shorten the day: ${again}`]),
   ].join('\n');
 }

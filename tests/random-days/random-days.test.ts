@@ -4,7 +4,8 @@ import { playDay } from './play-day';
 /** Quick days that are full of trades. `npm run random-days` plays any number of others. */
 const days = [
   ['client', 11],
-  ['simulation', 8],
+  // Somebody follows the notice on a stop-loss that the price has jumped over.
+  ['simulation', 740009],
   ['alpaca', 11],
   ['ib', 11],
 ] as const;
@@ -22,6 +23,6 @@ const labDays = [
 test.each([...days, ...(process.platform === 'win32' ? [] : labDays)])(
   'random day of %s: %i',
   async (kind, day) => {
-    expect(await playDay(kind, day)).toBeNull();
+    expect(await playDay(kind, day, { isShortened: false })).toBeNull();
   },
 );

@@ -56,6 +56,8 @@ export interface DayBroker {
   hasPriceAt?: (symbol: string, time: number) => boolean;
   /** The price at which it values a symbol: NaN before one has come; undefined if it has its own. */
   findPrice: (symbol: string) => number | undefined;
+  /** How old that may be. Defaults to 0. */
+  maxPriceAgeMs?: number;
 }
 
 /** What there is before the user has set up a broker. */

@@ -3,7 +3,7 @@ import fc from 'fast-check';
 import type { BrokerOrder } from '../../../app/shared/broker-records';
 import { ORDER_TYPES } from '../../../app/shared/manual-orders';
 import { symbol } from '../day/symbols';
-import { followAdvice } from '../people/advice';
+import { closeOf } from '../day/times';
 import type { TicketEntries } from '../page/screen/types';
 import { sidesOf } from '../strategies';
 import { percents } from '../variants';
@@ -11,6 +11,9 @@ import { defineHappening, pick, place, type Scene } from './happening';
 
 /** Until an order at market has filled, and every window knows it. */
 const SOON_MS = 15_000;
+
+/** So long that the judge sees the orders before and after a sale, with nothing of the person's between. */
+const QUIET_MS = 100_000;
 
 /** The position's card, in whole shares, as the ticket takes them. */
 const readHeld = (window: Scene['window'], symbol: string) => {
@@ -101,6 +104,40 @@ export const personHappenings = {
       await send({ side, orderType: 'limit', pricePercent: percent });
     },
   }),
+  'price jumps over the nearer of two stop-losses, whose shares the person sells': defineHappening({
+    weight: 2,
+    details: {
+      symbol,
+      quantities: fc.tuple(fc.integer({ min: 1, max: 40 }), fc.integer({ min: 1, max: 40 })),
+      /** The stop-loss of the shares that are kept; null without one. */
+      otherStopPercent: fc.constantFrom(null, 6, 6),
+      isOvernight: fc.constantFrom(false, false, true),
+      isOnPhone: fc.constantFrom(false, false, true),
+    },
+    async run({ computer, clock, market, window }, { symbol: name, quantities, ...details }) {
+      const { person, broker } = computer;
+      if (!window) return;
+      const buy = async (quantity: number, stopLossPercent: number | null) => {
+        const atMarket = { side: 'buy', orderType: 'market', locksPrice: false } as const;
+        const entries = { ...atMarket, quantity, stopLossPercent, takeProfitPercent: null };
+        await person.send(window, { symbol: name, entries });
+        await person.look(SOON_MS);
+      };
+      const [kept, sold] = quantities;
+      await buy(kept, details.otherStopPercent);
+      await buy(sold, 1);
+      const jump = (percent: number, at: number) =>
+        market.moves.push({ symbol: name, percent, at });
+      // Whoever reads the notices the next morning sells them then.
+      if (details.isOvernight) return void jump(-3, closeOf(clock.now) + 1);
+      jump(-3, clock.now + 1);
+      await person.look(QUIET_MS + (broker.maxPriceAgeMs ?? 0));
+      if (details.isOnPhone && broker.site) broker.site.trade(name, -sold);
+      else await person.followNotices(window, name);
+      await person.look(QUIET_MS);
+      jump(4, clock.now + 1);
+    },
+  }),
   'person takes profit on a part, or on all again': defineHappening({
     weight: 3,
     details: {
@@ -130,9 +167,6 @@ export const personHappenings = {
   }),
   'person does what the notices say': defineHappening({
     weight: 2,
-    async run({ computer: { person }, window }) {
-      if (window && (await followAdvice(person, window, window.readNotices())))
-        await person.click(window);
-    },
+    run: ({ computer: { person }, window }) => window && person.followNotices(window),
   }),
 };

@@ -60,7 +60,7 @@ function isDone(evidence: Evidence, duty: Duty): boolean {
       own.some(
         ({ isEntry, matchedAt, sent }) => !isEntry && sent.placedAt >= since && matchedAt < until,
       ) ||
-      isClosing(evidence, duty) ||
+      isBeingClosed(evidence, duty) ||
       isTold(evidence, duty)
     );
   if (action === 'run on') return isTold(evidence, duty);
@@ -77,7 +77,7 @@ function isDone(evidence: Evidence, duty: Duty): boolean {
  * Whether orders at market were to close all whole shares that are left. They may wait for the open, or have come
  * too late to fill before the close.
  */
-function isClosing(evidence: Evidence, { symbol, since, until }: Duty): boolean {
+function isBeingClosed(evidence: Evidence, { symbol, since, until }: Duty): boolean {
   const { orders, plan } = evidence;
   const shares = orders
     .filter((order) => order.symbol === symbol && order.side === sidesOf[plan.direction][1])
@@ -92,12 +92,12 @@ export function isTold(
   { computer, plan }: Evidence,
   { id, symbol, action, since, look, isRepeated }: Omit<Duty, 'until'>,
 ): boolean {
-  const isClosing = action === 'close' || action === 'protect';
+  const isExit = action === 'close' || action === 'protect';
   const cards = look.windows.flatMap(({ approvals, failures, records }) => [
     ...approvals,
     // What the user has approved, and could still close shares, is asked for again.
-    ...failures.filter((one) => !(isClosing && one.isApproved && one.outcome === 'notSent')),
-    ...records.filter((one) => !isClosing && ['rejected', 'expired', 'error'].includes(one.status)),
+    ...failures.filter((one) => !(isExit && one.isApproved && one.outcome === 'notSent')),
+    ...records.filter((one) => !isExit && ['rejected', 'expired', 'error'].includes(one.status)),
   ]);
   const rejected = computer.person.rejected.filter(
     ({ createdAt }) => isRepeated || Date.parse(createdAt) >= since,
@@ -115,7 +115,7 @@ export function isTold(
       (record) =>
         record.strategyId === id &&
         record.symbol === symbol &&
-        (record.payload.intent === 'exit') === isClosing,
+        (record.payload.intent === 'exit') === isExit,
     )
   );
 }

@@ -22,6 +22,7 @@ import { checkOpenOrders } from './check-open-orders';
 import { checkOrders } from './check-orders';
 import { checkOwners } from './check-owners';
 import { checkRefusals } from './check-refusals';
+import { checkSales } from './check-sales';
 import { checkSimulatedFills } from './check-simulated-fills';
 import { checkStops } from './check-stops';
 import { checkBacktest } from '../lab/check-backtest';
@@ -64,6 +65,7 @@ const checks: Check[] = [
   checkClicks,
   checkExits,
   checkStops,
+  checkSales,
   checkMovedStops,
   checkEntryDays,
   checkSimulatedFills,

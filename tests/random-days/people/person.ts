@@ -149,6 +149,12 @@ export class Person {
     if (await followAdvice(this, window, answers)) await this.click(window, false, true);
   }
 
+  /** Does what the first notice says that advises something. */
+  async followNotices(window: DayWindow, symbol = ''): Promise<void> {
+    const notices = window.readNotices().filter((text) => text.includes(symbol));
+    if (await followAdvice(this, window, notices)) await this.click(window);
+  }
+
   /** Whoever cancels a stop-loss because the app says so still wants one. */
   cancel(window: DayWindow, listed: BrokerOrder, { isAdvised = false } = {}): void {
     const order = this.find(listed);

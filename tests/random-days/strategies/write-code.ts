@@ -17,7 +17,7 @@ const VISIT: EntryTerms = {
 /** From a first set time to the last one: whoever has rejected that exit is asked again. */
 const EARLIER_MINUTES = 4;
 
-const closePosition = `{
+const closeAll = `{
       matched: true,
       title: 'Strategy',
       summary: 'Closes all.',
@@ -77,7 +77,7 @@ function writeRules(
   );
   const limit = `orderType: 'limit', limitPrice: Math.round(price * ${direction === 'long' ? 100.1 : 99.9}) / 100`;
   const written = exits.map(({ when, part }, index) => {
-    if (part === 'all') return `if (held > 0 && ${when}) return ${closePosition};`;
+    if (part === 'all') return `if (held > 0 && ${when}) return ${closeAll};`;
     const terms = `quantity: Math.ceil(held / ${part === 'all at a limit' ? 1 : 2}), ${part === 'half' ? '' : limit}`;
     const close = `return sdk.actions.signal('exit', 'Closes ${part}.', { orderPayload: { ${terms} } });`;
     if (part === 'all at a limit') return `if (held > 0 && ${when}) ${close}`;
@@ -151,7 +151,7 @@ function writeFlat(
     if (sdk.schedule.isTrigger('enter'))
       return ${writeMayEnter(direction)} ? ${writeEntry(VISIT, direction)} : undefined;
     // Many people's code closes without a look whether there is anything.
-    return ${closes === 'all' ? `held < 0 && !context.ownPosition ? undefined : ${closePosition}` : closeOwn};
+    return ${closes === 'all' ? `held < 0 && !context.ownPosition ? undefined : ${closeAll}` : closeOwn};
   },
 };`;
 }

@@ -1,6 +1,6 @@
 /** The closes of the last regular sessions, which rows show beside an extended-hours price. */
 import { etDateOf } from '../../../shared/market-time';
-import { findSplit } from '../../../shared/split-ratio';
+import { findPriceSplit } from '../../../shared/split-ratio';
 import { isCryptoPair } from '../../../shared/symbols';
 import { cachedRequest, tradingApi, type RequestTable } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
@@ -113,7 +113,7 @@ function renewPrice(
     return { lastPrice: close, change, changePercent, ...unknown };
   }
   const isOfSession = item.previousCloseDate === date && day === date;
-  const split = isOfSession ? findSplit(item.previousClose, priorClose) : 1;
+  const split = isOfSession ? findPriceSplit(item.previousClose, priorClose) : 1;
   const rescale = (price: number | null) => price && price / split;
   return {
     lastPrice: rescale(item.lastPrice),

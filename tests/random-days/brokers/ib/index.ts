@@ -142,6 +142,8 @@ export class DayIb implements DayBroker {
 
   /** The portfolio's prices are older than the market's. */
   findPrice = () => undefined;
+  /** They come every three minutes. */
+  readonly maxPriceAgeMs = 200_000;
 
   /** Several outages may overlap. */
   noteOutage(isAway: boolean): void {
