@@ -78,7 +78,6 @@ function followPosition(ticket: Ticket, held: number): Ticket {
     return { ...next, quantity: isSameOrder ? String(Math.abs(held)) : '' };
   }
   const size = readQuantity(quantity);
-  if (size === 0) return next;
   const countClosable = (shares: number) => (side === closingSideOf(shares) ? Math.abs(shares) : 0);
   const [before, left] = [countClosable(heldBefore), countClosable(held)];
   // A strategy's exit may come before the reading that has its shares.
