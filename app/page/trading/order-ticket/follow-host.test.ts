@@ -251,11 +251,15 @@ it('asks before it sends an order that was prepared long ago, and closes the pos
   expect(isSendable(back(enterFields(old, { quantity: '8' }), 21))).toBe(true);
   expect(follow(dropOrder(old), held)).toMatchObject({ side: 'sell', quantity: '60' });
 
-  // On screen, it is seen every minute, but not while the computer sleeps, nor by anybody at night.
-  let seen = typed;
-  for (let minute = 1; minute < 20; minute++) seen = follow(seen, held, minute * MINUTE_MS);
-  expect(isSendable(seen)).toBe(true);
-  expect(isSendable(follow(seen, held, 40 * MINUTE_MS))).toBe(false);
+  // On screen, it is seen every minute, but not while the window is hidden or the computer sleeps, nor by anybody at night.
+  const watch = (isHidden: boolean) => {
+    let seen = typed;
+    for (let minute = 1; minute < 20; minute++)
+      seen = follow(seen, { ...held, isHidden }, minute * MINUTE_MS);
+    return seen;
+  };
+  expect([isSendable(watch(false)), isSendable(watch(true))]).toEqual([true, false]);
+  expect(isSendable(follow(watch(false), held, 40 * MINUTE_MS))).toBe(false);
   const midnight = Date.parse('2026-12-31T05:00:00Z') - now;
   const evening = { ...typed, seenAt: now + midnight - MINUTE_MS };
   expect(isSendable(follow(evening, held, midnight))).toBe(false);

@@ -29,7 +29,7 @@ const clearOutdated = (ticket: Ticket) =>
 
 const isOtherDay = ({ seenAt }: Ticket, now: number) => etDateOf(seenAt) !== etDateOf(now);
 
-/** Also whoever comes back to a computer that has slept. */
+/** Also for whoever comes back to a hidden window, or to a computer that has slept. */
 const isOld = (ticket: Ticket, now: number) =>
   now - ticket.seenAt > MAX_GLANCE_MS || isOtherDay(ticket, now);
 
@@ -124,7 +124,7 @@ export function followHost(state: Tickets, host: TicketHost, now: number): Ticke
   if (isFor(symbol, orderToEdit) && next.edit !== orderToEdit) next = applyEdit(next, orderToEdit);
   if (isFor(symbol, orderPrefill) && next.prefill !== orderPrefill)
     next = applyOrderPrefill(next, orderPrefill, host);
-  if (!next.isLeft && next.seenAt !== now) next = { ...next, seenAt: now };
+  if (!next.isLeft && !host.isHidden && next.seenAt !== now) next = { ...next, seenAt: now };
   return next.marketPrice === '' && lastPrice !== null && !host.isPriceOld
     ? { ...next, marketPrice: writeOrderPrice(lastPrice) }
     : next;
