@@ -33,6 +33,16 @@ const isOtherDay = ({ seenAt }: Ticket, now: number) => etDateOf(seenAt) !== etD
 const isOld = (ticket: Ticket, now: number) =>
   now - ticket.seenAt > MAX_GLANCE_MS || isOtherDay(ticket, now);
 
+/** Returns the change that the symbol's ticket makes to a working order, unless it was left long ago. */
+export function findEdit(
+  state: Tickets,
+  host: Pick<TicketHost, 'symbol' | 'shownAccount'>,
+  now: number,
+) {
+  const ticket = findTicket(state, placeOf(state, host));
+  return ticket && ticket.stage !== 'old' && !isOld(ticket, now) ? ticket.edit : null;
+}
+
 /** Returns what the user finds on coming back to a ticket; null if it begins anew. */
 function resumeOrder(left: Ticket, now: number): Ticket | null {
   const { stage, beforeEdit, message } = left;
