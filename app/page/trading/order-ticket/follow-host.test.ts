@@ -293,6 +293,10 @@ it('keeps a sent order for a while or until another symbol, so that no second cl
   expect(follow(moveOn(sent), filled)).toMatchObject(closing);
   // Whoever comes back later may want to close the position.
   expect(follow(sent, filled, 20 * MINUTE_MS)).toMatchObject(closing);
+  // A rejected stop-loss is still news then.
+  const warning = { ...message, tone: 'warning' } as const;
+  const warned = follow({ ...sent, message: warning }, filled, 20 * MINUTE_MS);
+  expect(warned).toMatchObject({ quantity: '', message: warning });
 });
 
 it.each<[string, Partial<TicketHost>, Partial<TicketHost>, Partial<TicketHost>, number?]>([

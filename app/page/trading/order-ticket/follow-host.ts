@@ -46,10 +46,12 @@ export function findEdit(
 /** Returns what the user finds on coming back to a ticket; null if it begins anew. */
 function resumeOrder(left: Ticket, now: number): Ticket | null {
   const { stage, beforeEdit, message } = left;
-  // What a finished edit had replaced is still unsent.
-  if (stage === 'proposed' || (stage === 'sent' && isOld(left, now)))
-    return beforeEdit && resumeOrder(beforeEdit, now);
   const ticket = { ...left, marketPrice: '', seenAt: now, isLeft: false };
+  const isOver = stage === 'sent' && isOld(left, now);
+  // The warning may have come while nobody looked, such as that a stop-loss was rejected.
+  if (isOver && message?.tone === 'warning') return clearOrder(ticket, message);
+  // What a finished edit had replaced is still unsent.
+  if (isOver || stage === 'proposed') return beforeEdit && resumeOrder(beforeEdit, now);
   if (stage === 'sending' || stage === 'sent') return ticket;
   // A strategy decides about an entry for one day.
   if (signalOf(left)?.isExit === false && isOtherDay(left, now)) return clearOutdated(ticket);
