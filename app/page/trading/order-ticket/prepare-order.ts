@@ -54,7 +54,7 @@ export function proposeOrder(choices: TicketChoices, host: TicketHost, now: numb
     beforeEdit: null,
     prefill: null,
     message: null,
-    held: shownAccount ? held : null,
+    held: null,
     seenAt: now,
     // It is made again once the account has loaded.
     isLeft: !shownAccount,
@@ -67,7 +67,7 @@ export const isUnsent = ({ stage }: Ticket) => stage === 'prepared' || stage ===
 /** Returns what became of the order. Until it is sent, tells what another screen has prepared. */
 export function messageOf(ticket: Ticket): TicketMessage | null {
   const { message, edit, prefill } = ticket;
-  if (message || !isUnsent(ticket)) return message;
+  if (message) return message;
   // Dragged on the chart: its line is at the new price already.
   if (edit) return edit.newPrice === edit.originalPrice ? null : readyToModify(edit);
   return prefill?.source && prefill.side === ticket.side ? prefilled(prefill.source) : null;

@@ -31,6 +31,8 @@ export interface TicketHost {
   orderToEdit: OrderEditRequest | null;
   /** A new order from another screen, until the ticket has taken it over. */
   orderPrefill: OrderPrefill | null;
+  /** The window is minimized or covered. */
+  isHidden?: boolean;
 }
 
 export interface ExitEntry {

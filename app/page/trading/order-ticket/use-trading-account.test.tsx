@@ -86,6 +86,16 @@ it('keeps a prepared order for its account while the user trades in another one'
   await expect.element(page.getByText(/Order Submitted/)).not.toBeInTheDocument();
 });
 
+it('takes an order that is handed over into the account that was chosen while the ticket was closed', async () => {
+  flushSync(() => root.render(<Host isOpen={false} />));
+  switchAccount('alpaca', 'paper');
+  await button('Hand over a signal').click();
+  root.render(<Host />);
+  await expect.element(page.getByText('Alpaca', { exact: true })).toBeVisible();
+  await expect.element(page.getByLabelText('Quantity')).toHaveValue(5);
+  await expect.element(button('Route Buy Order')).toBeEnabled();
+});
+
 it('says that Alpaca takes no stop order with exits', async () => {
   switchAccount('alpaca', 'paper');
   await show(<Host key="reopened" />, 'Alpaca');

@@ -2,6 +2,7 @@ import { useMemo } from 'react';
 import type { MarketBar } from '../../../shared/market-bars';
 import { isSameSymbol } from '../../../shared/symbols';
 import { nameAccount } from '../../foundation/api';
+import { useMinuteClock } from '../../foundation/layout';
 import { useStore } from '../../foundation/store';
 import { findEdit } from '../../trading';
 import { findPosition } from '../broker/position-prices';
@@ -37,8 +38,9 @@ function LiveChart() {
   const position = useStore(desk.broker, (broker) => findPosition(broker, symbol));
   const orderToEdit = useStore(desk.panels, (state) => state.orderToEdit);
   const account = useStore(desk.broker, (broker) => broker.account);
+  const now = useMinuteClock().getTime();
   const editedOrder = useStore(desk.tickets, (tickets) =>
-    findEdit(tickets, { symbol: symbol ?? '', shownAccount: nameAccount(account) }),
+    findEdit(tickets, { symbol: symbol ?? '', shownAccount: nameAccount(account) }, now),
   );
   const barSize = shown?.barSize ?? chosenBarSize;
   return (
