@@ -10,6 +10,7 @@ import type {
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { StrategyAction, StrategySignalDirection } from '../../../shared/strategy-evaluations';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
+import { roomBeyondTrigger, STOP_ROOM_PERCENT } from '../../../shared/price-decimals';
 import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import { isRecord, readText } from '../../../shared/value-readers';
 import { describesExit } from './exit-words';
@@ -81,13 +82,18 @@ function typeOfPrice(
   const stop = toPositive(order.stopPrice);
   const named = stop ?? toPositive(order.limitPrice);
   if (named === null) {
-    const unknown = orderPrices.find((name) => order[name] !== undefined && order[name] !== 0);
-    if (unknown) throw new UnreadableOrder(codedText('UNKNOWN_ORDER_PRICE', { name: unknown }));
+    const given = orderPrices.filter((name) => order[name] !== undefined && order[name] !== 0);
+    const [unknown, other] = given;
+    // Whoever writes both as null means none.
+    if (unknown && !other)
+      throw new UnreadableOrder(codedText('UNKNOWN_ORDER_PRICE', { name: unknown }));
     return 'market';
   }
   /** How far the market is beyond the price, upwards for a purchase. */
   const beyond = (side === 'buy' ? 1 : -1) * ((price ?? named) - named);
-  const isReached = stop ? beyond >= 0 : beyond <= 0;
+  // The price that an exit has seen, such as that of the last bar, may be a little away by now.
+  const room = isExit ? roomBeyondTrigger(named, STOP_ROOM_PERCENT) : 0;
+  const isReached = stop ? beyond >= 0 : beyond <= room;
   if (isExit && isReached) return 'market';
   // A purchase with a stop below the market is meant to have its stop-loss there.
   if (stop && isReached) throw unclearExit('stopPrice', 'stopLoss');
