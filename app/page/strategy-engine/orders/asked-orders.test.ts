@@ -159,6 +159,12 @@ test.each([{ stopLoss: NaN }, { limitPrice: undefined }, { quantity: undefined }
   },
 );
 
+test.each(['qty', 'shares'])('an amount of %s is the quantity', (name) => {
+  const order = act({ side: 'sell', [name]: 5 }, { type: 'signal', signal: 'exit' });
+  const { actions } = normalizeStrategyResult('Half', order);
+  expect(buildOrder({ position: 10, actions })).toMatchObject({ side: 'sell', quantity: 5 });
+});
+
 test('an exit goes out whatever it says of a stop-loss', () => {
   const actions = [act({ side: 'sell', quantity: 5, stopLoss: { triggerPrice: null } })];
   expect(buildOrder({ definition, position: 5, actions })).toMatchObject({ quantity: 5 });
@@ -176,6 +182,14 @@ test.each<[string, Match, number | null, object[]]>([
     further,
   ],
   ['of two with other exits', { actions: [buyFor(2), buyFor(4)] }, 5, further],
+  [
+    'of a purchase and its stop-loss',
+    {
+      actions: [buyFor(2), act({ side: 'sell', intent: 'exit', orderType: 'stop', stopPrice: 95 })],
+    },
+    5,
+    [{ intent: { intent: 'exit', orderType: 'stop' }, ...further[0] }],
+  ],
   ['of one that two actions describe', { position: 10, actions: [half, half] }, 5, []],
 ])('the first %s is sent, and any other named', (_, match, quantity, refused) => {
   expect(buildOrder(match)?.quantity).toBe(quantity);
