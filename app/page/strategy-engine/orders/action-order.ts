@@ -146,9 +146,9 @@ export function actionToOrderIntent(
     capturedPrice: term('capturedPrice'),
     lockCapturedPrice: described.lockCapturedPrice as boolean | undefined,
     outsideRth: (described.includeOutsideRth ?? described.outsideRth) as boolean | undefined,
-    enableTakeProfit: Boolean(enableTakeProfit ?? takeProfit),
+    enableTakeProfit: takeProfit !== undefined,
     takeProfit: takeProfit as TakeProfitRequest | undefined,
-    enableStopLoss: Boolean(enableStopLoss ?? stopLoss),
+    enableStopLoss: stopLoss !== undefined,
     stopLoss: stopLoss as StopLossRequest | undefined,
     // Authors who set a reference keep track of their orders themselves.
     orderRef: readText(described.orderRef) || null,

@@ -63,9 +63,9 @@ function refuseForCash(
   definition: ClientStrategyDefinition,
   context: StrategyContext,
 ): AskedOrder {
-  const { symbol, positionCash, referencePrice, limitPrice } = order;
+  const { symbol, positionCash, referencePrice } = order;
   const cash = moneyText(positionCash ?? resolvePositionCash(definition));
-  const price = moneyText(referencePrice ?? limitPrice ?? currentPriceOf(context));
+  const price = moneyText(referencePrice ?? currentPriceOf(context));
   const refusal = codedText('CASH_BELOW_ONE_SHARE', { cash, symbol, price });
   return { intent: { ...order, quantity: 1 }, refusal };
 }
