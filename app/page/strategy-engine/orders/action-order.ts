@@ -94,9 +94,7 @@ function typeOfPrice(
   // The price that an exit has seen, such as that of the last bar, may be a little away by now.
   const room = isExit ? roomBeyondTrigger(named, STOP_ROOM_PERCENT) : 0;
   const isReached = stop ? beyond >= 0 : beyond <= room;
-  if (isExit && isReached) return 'market';
-  // A purchase with a stop below the market is meant to have its stop-loss there.
-  if (stop && isReached) throw unclearExit('stopPrice', 'stopLoss');
+  if (isReached && (isExit || stop)) return 'market';
   return stop ? 'stop' : 'limit';
 }
 
@@ -132,6 +130,9 @@ export function actionToOrderIntent(
   const takeProfit =
     isExit || enableTakeProfit === false ? undefined : readExit(described, 'takeProfit');
   const stopLoss = isExit || enableStopLoss === false ? undefined : readExit(described, 'stopLoss');
+  // Without a stop-loss, a stop that isn't ahead of the market may be meant as one.
+  if (!isExit && !stopLoss && orderType !== 'stop' && toPositive(described.stopPrice))
+    throw unclearExit('stopPrice', 'stopLoss');
   const term = (name: keyof OrderDescription) => (described[name] ?? null) as number | null;
   return {
     symbol,
