@@ -192,8 +192,14 @@ test.each([
   [
     'isn’t sent if that has just filled',
     ofDay(16),
-    { onCancel: () => void (broker.position += 6) },
+    { onCancel: () => void broker.strategies.push(6) },
     'POSITION_CHANGED',
+  ],
+  [
+    'follows also if others have bought meanwhile',
+    ofDay(16),
+    { onCancel: () => void (broker.position += 6) },
+    'buy 3',
   ],
   ['of another strategy doesn’t wait', ofDay(16).replace('dip', 'a'), { isSlow: true }, 'buy 3'],
   ['of the user’s doesn’t wait', 'MANUAL', { isSlow: true }, 'buy 3'],
