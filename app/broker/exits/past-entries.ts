@@ -6,7 +6,7 @@ import type { BrokerOrder } from '../../shared/broker-records';
 import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
-import { readOwner } from '../../shared/strategy-order-rules';
+import { isClientStrategy, readOwner } from '../../shared/strategy-order-rules';
 import { isBeingCancelled } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import type { NamedAccount } from '../open-account';
@@ -30,18 +30,25 @@ export async function waitForPastEntry(
   { symbol, orderRef }: ManualOrderPayload,
 ): Promise<void> {
   const { protection } = account;
-  const past = protection.listPastEntries(account).filter(
-    (entry) =>
-      isSameSymbol(entry.symbol, symbol) &&
-      // Those of Python strategies name only their signals, so these wait for one another's.
-      readOwner(entry.orderRef) === readOwner(orderRef),
-  );
+  // The orders of Python strategies name only their signals, so these wait for one another's.
+  const owner = readOwner(orderRef);
+  const past = protection
+    .listPastEntries(account)
+    .filter((entry) => isSameSymbol(entry.symbol, symbol) && readOwner(entry.orderRef) === owner);
   if (past.length === 0) return;
-  const held = protection.findPosition(account, symbol);
+  const countHeld = () =>
+    protection
+      .listStrategyShares(account)
+      .filter(({ strategyId, ...own }) => {
+        const holder = isClientStrategy(strategyId) ? strategyId : undefined;
+        return isSameSymbol(own.symbol, symbol) && holder === owner;
+      })
+      .reduce((sum, { shares }) => sum + shares, 0);
+  const held = countHeld();
   const isPast = ({ orderId }: BrokerOrder) => past.some((entry) => entry.orderId === orderId);
   await waitUntilGone(account, isPast, PAUSES_MS).catch((error: unknown) => {
     throw new AppError(codedText('EARLIER_ENTRY_OPEN'), { cause: error });
   });
-  if (protection.findPosition(account, symbol) !== held)
+  if (countHeld() !== held)
     throw new AppError(codedText('POSITION_CHANGED'), { outcome: 'notSent' });
 }

@@ -192,11 +192,29 @@ test.each([
   [
     'isn’t sent if that has just filled',
     ofDay(16),
-    { onCancel: () => void (broker.position += 6) },
+    { onCancel: () => void broker.strategies.push(6) },
     'POSITION_CHANGED',
+  ],
+  [
+    'follows also if others have bought meanwhile',
+    ofDay(16),
+    { onCancel: () => void (broker.position += 6) },
+    'buy 3',
   ],
   ['of another strategy doesn’t wait', ofDay(16).replace('dip', 'a'), { isSlow: true }, 'buy 3'],
   ['of the user’s doesn’t wait', 'MANUAL', { isSlow: true }, 'buy 3'],
+  [
+    'of the user’s doesn’t wait for that of a Python strategy',
+    'MANUAL',
+    { isSlow: true, openOrders: [{ ...ofYesterday, orderRef: 'PYSTRAT-sig_1' }] },
+    'buy 3',
+  ],
+  [
+    'in another symbol doesn’t wait',
+    ofDay(16),
+    { isSlow: true, openOrders: [{ ...ofYesterday, symbol: 'BTC-USD' }] },
+    'buy 3',
+  ],
 ])('beside a strategy’s entry of yesterday, one %s', async (_, orderRef, fields, expected) => {
   Object.assign(broker, { position: 0, openOrders: [ofYesterday], ...fields });
   const terms = { symbol: 'ETH-USD', side: 'buy', orderType: 'limit', limitPrice: 99, quantity: 3 };

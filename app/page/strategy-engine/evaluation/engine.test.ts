@@ -135,6 +135,18 @@ describe('the evaluation engine', () => {
     expect(run('bar_close', '1 day', {})).toBe('Run 1');
   });
 
+  it('runs once at a price, also if an older one comes in between', () => {
+    const code = `${counts} exports.metadata = { evaluationCadence: 'bar_update' };`;
+    const evaluate = startEngine([makeStrategy({ code })]);
+    const { date } = makeContext(50).latestBar!;
+    const seconds = [2, 0, 2, 4].map((second) => {
+      const lastUpdate = new Date(Date.parse(date) + second * 1000).toISOString();
+      const watchItem = { lastPrice: 100, lastUpdate, status: 'streaming' };
+      return summaryOf(evaluate(makeContext(50, { watchItem }))[0]!);
+    });
+    expect(seconds).toEqual(['Run 1', 'Run 2', 'Run 2', 'Run 3']);
+  });
+
   it('runs alerts each minute, whatever bars they ask for', () => {
     const definition = { trigger: { evaluationTime: '1 day' } };
     const barSeries = { '1 day': [makeContext(1).latestBar!] };

@@ -25,12 +25,17 @@ function readLevel(level: unknown): number | null {
   return typeof level === 'number' && Number.isFinite(level) ? level : null;
 }
 
+/** What authors call it. Without one, an entry is for the default, and an exit for all shares. */
+const quantityNames = ['quantity', 'qty', 'shares'];
+
 /**
  * An unknown figure, such as `ownPosition?.position` after a stop-loss, must not mean all shares, the default, or
  * any price. It becomes null, since a stored result would lose it otherwise.
  */
-function readOrder({ orderPayload: order, ...others }: Fields): Fields {
-  if (!isRecord(order)) return others;
+function readOrder({ orderPayload: written, ...others }: Fields): Fields {
+  if (!isRecord(written)) return others;
+  const quantityName = quantityNames.find((name) => name in written);
+  const order = quantityName ? { ...written, quantity: written[quantityName] } : written;
   const given = [...orderAmounts, ...orderPrices].filter((name) => name in order);
   const figures = Object.fromEntries(given.map((name) => [name, toAmountOrNull(order[name])]));
   // For a stop-loss, null would mean none.

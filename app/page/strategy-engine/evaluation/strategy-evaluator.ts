@@ -58,6 +58,8 @@ export interface PreparedStrategy extends CachedModule, Pick<StrategyPlan, 'exit
 interface LastRun {
   report: StrategyEvaluationReport | null;
   evaluationKey: string | null;
+  /** Of the run before. When prices come from another source, an older one may come once more. */
+  earlierKey: string | null;
   lastEvaluatedAt: string | null;
   undoRun?: ClientStrategyEvaluation['undoRun'];
 }
@@ -96,6 +98,7 @@ const RETRY_MS = 5_000;
 const noRun: LastRun = {
   report: null,
   evaluationKey: null,
+  earlierKey: null,
   lastEvaluatedAt: null,
   undoRun: undefined,
 };
@@ -190,6 +193,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     Object.assign(entry, {
       report,
       evaluationKey,
+      earlierKey: entry.evaluationKey,
       lastEvaluatedAt: at,
       undoRun: setTime ? undefined : undoRun,
     });
@@ -258,12 +262,13 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
         restore(lastRun, lastRun.evaluationKey, lastRun.at);
 
       const evaluationKey = buildEvaluationKey(context, schedule, barSize, cadence);
+      const hasRun = [entry.evaluationKey, entry.earlierKey].includes(evaluationKey);
       const isDue =
         module !== undefined &&
         !missing &&
         isConcerned &&
         schedule.shouldEvaluate &&
-        (trigger || evaluationKey !== entry.evaluationKey || entry.report?.isStopped) &&
+        (trigger || !hasRun || entry.report?.isStopped) &&
         isDueToday(context, schedule, barSize, cadence) &&
         !timeoutGuard.isSuspended(strategy);
 

@@ -95,26 +95,30 @@ describe('the approval of an exit', () => {
     ['of all shares', { position: 100 }, 100, 0],
     ['of too many shares', { position: 100 }, 60, 0],
     ['of its own shares, beside the user’s', { position: 300, ownShares: 100 }, 100, 0],
+    ['of the user’s', { position: 100 }, 100, 0, 'MANUAL-1-SL'],
     ['of other shares', { position: 100 }, 50, 1],
-  ])('at a limit isn’t requested beside a stop-loss %s', async (_, held, remaining, approvals) => {
-    const page = await openPage();
-    const half = act({ ...orderPayload, quantity: 50 });
-    const stopLoss = {
-      orderId: 7,
-      symbol: 'AAPL',
-      action: 'SELL',
-      orderType: 'STP LMT',
-      auxPrice: 90,
-      filled: 0,
-      remaining,
-      orderRef: `strategy:s1:AAPL:${timeAt(0)}-SL`,
-    } as const;
-    const asked: Match = { ...sellAll, ...held, signal: 'exit', actions: [half] };
-    await page.evaluate([{ ...asked, openOrders: [stopLoss] }]);
-    expect(pendingIds(page)).toHaveLength(approvals);
-    const refused = approvals ? [] : [{ reasons: [{ code: 'EXITS_IN_THE_WAY' }] }];
-    expect(page.getView().failedRecords).toMatchObject(refused);
-  });
+  ])(
+    'at a limit isn’t requested beside a stop-loss %s',
+    async (_, held, remaining, approvals, orderRef = `strategy:s1:AAPL:${timeAt(0)}-SL`) => {
+      const page = await openPage();
+      const half = act({ ...orderPayload, quantity: 50 });
+      const stopLoss = {
+        orderId: 7,
+        symbol: 'AAPL',
+        action: 'SELL',
+        orderType: 'STP LMT',
+        auxPrice: 90,
+        filled: 0,
+        remaining,
+        orderRef,
+      } as const;
+      const asked: Match = { ...sellAll, ...held, signal: 'exit', actions: [half] };
+      await page.evaluate([{ ...asked, openOrders: [stopLoss] }]);
+      expect(pendingIds(page)).toHaveLength(approvals);
+      const refused = approvals ? [] : [{ reasons: [{ code: 'EXITS_IN_THE_WAY' }] }];
+      expect(page.getView().failedRecords).toMatchObject(refused);
+    },
+  );
 
   test('at market that was rejected keeps no stop-loss from being requested', async () => {
     const page = await openPage();

@@ -10,6 +10,7 @@ import type {
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { StrategyAction, StrategySignalDirection } from '../../../shared/strategy-evaluations';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
+import { roomBeyondTrigger, STOP_ROOM_PERCENT } from '../../../shared/price-decimals';
 import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import { isRecord, readText } from '../../../shared/value-readers';
 import { describesExit } from './exit-words';
@@ -81,16 +82,19 @@ function typeOfPrice(
   const stop = toPositive(order.stopPrice);
   const named = stop ?? toPositive(order.limitPrice);
   if (named === null) {
-    const unknown = orderPrices.find((name) => order[name] !== undefined && order[name] !== 0);
-    if (unknown) throw new UnreadableOrder(codedText('UNKNOWN_ORDER_PRICE', { name: unknown }));
+    const given = orderPrices.filter((name) => order[name] !== undefined && order[name] !== 0);
+    const [unknown, other] = given;
+    // Whoever writes both as null means none.
+    if (unknown && !other)
+      throw new UnreadableOrder(codedText('UNKNOWN_ORDER_PRICE', { name: unknown }));
     return 'market';
   }
   /** How far the market is beyond the price, upwards for a purchase. */
   const beyond = (side === 'buy' ? 1 : -1) * ((price ?? named) - named);
-  const isReached = stop ? beyond >= 0 : beyond <= 0;
-  if (isExit && isReached) return 'market';
-  // A purchase with a stop below the market is meant to have its stop-loss there.
-  if (stop && isReached) throw unclearExit('stopPrice', 'stopLoss');
+  // The price that an exit has seen, such as that of the last bar, may be a little away by now.
+  const room = isExit ? roomBeyondTrigger(named, STOP_ROOM_PERCENT) : 0;
+  const isReached = stop ? beyond >= 0 : beyond <= room;
+  if (isReached && (isExit || stop)) return 'market';
   return stop ? 'stop' : 'limit';
 }
 
@@ -126,6 +130,9 @@ export function actionToOrderIntent(
   const takeProfit =
     isExit || enableTakeProfit === false ? undefined : readExit(described, 'takeProfit');
   const stopLoss = isExit || enableStopLoss === false ? undefined : readExit(described, 'stopLoss');
+  // Without a stop-loss, a stop that isn't ahead of the market may be meant as one.
+  if (!isExit && !stopLoss && orderType !== 'stop' && toPositive(described.stopPrice))
+    throw unclearExit('stopPrice', 'stopLoss');
   const term = (name: keyof OrderDescription) => (described[name] ?? null) as number | null;
   return {
     symbol,
@@ -140,9 +147,9 @@ export function actionToOrderIntent(
     capturedPrice: term('capturedPrice'),
     lockCapturedPrice: described.lockCapturedPrice as boolean | undefined,
     outsideRth: (described.includeOutsideRth ?? described.outsideRth) as boolean | undefined,
-    enableTakeProfit: Boolean(enableTakeProfit ?? takeProfit),
+    enableTakeProfit: takeProfit !== undefined,
     takeProfit: takeProfit as TakeProfitRequest | undefined,
-    enableStopLoss: Boolean(enableStopLoss ?? stopLoss),
+    enableStopLoss: stopLoss !== undefined,
     stopLoss: stopLoss as StopLossRequest | undefined,
     // Authors who set a reference keep track of their orders themselves.
     orderRef: readText(described.orderRef) || null,

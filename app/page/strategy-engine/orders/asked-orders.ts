@@ -1,6 +1,6 @@
 import type { ClientStrategyDefinition } from '../../../shared/client-strategies';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
-import type { StrategyContext } from '../../../shared/strategy-context';
+import type { StrategyContext, StrategyPosition } from '../../../shared/strategy-context';
 import type {
   ClientStrategyEvaluation,
   StrategyAction,
@@ -48,15 +48,24 @@ function buildClosingOrder(context: StrategyContext): StrategyOrderIntent | null
   };
 }
 
+/** Returns the context as it is once an entry has filled. */
+function openPosition(
+  context: StrategyContext,
+  { side, quantity }: StrategyOrderIntent,
+): StrategyContext {
+  const shares = side === 'buy' ? quantity : -quantity;
+  return { ...context, position: { position: shares } as StrategyPosition };
+}
+
 /** Its card shows the order for one share. */
 function refuseForCash(
   order: StrategyOrderIntent,
   definition: ClientStrategyDefinition,
   context: StrategyContext,
 ): AskedOrder {
-  const { symbol, positionCash, referencePrice, limitPrice } = order;
+  const { symbol, positionCash, referencePrice } = order;
   const cash = moneyText(positionCash ?? resolvePositionCash(definition));
-  const price = moneyText(referencePrice ?? limitPrice ?? currentPriceOf(context));
+  const price = moneyText(referencePrice ?? currentPriceOf(context));
   const refusal = codedText('CASH_BELOW_ONE_SHARE', { cash, symbol, price });
   return { intent: { ...order, quantity: 1 }, refusal };
 }
@@ -152,10 +161,17 @@ export function listAskedOrders(run: ClientStrategyEvaluation): AskedOrder[] {
     }
   };
 
+  /** With the shares that an earlier action opens. */
+  let later: StrategyContext | null = null;
   const asked = actions.flatMap((action): AskedOrder[] => {
     const needsApproval = action.type === 'manual_approval' || action.type === 'paper_order';
-    const read = () => actionToOrderIntent(action, definition, context, signal);
+    const readIn = (one: StrategyContext) => actionToOrderIntent(action, definition, one, signal);
+    // The stop-loss of a purchase may follow as an order of its own.
+    const read = () => readIn(context) ?? (later && readIn(later));
     const orders = ask(readDescription(action) ?? {}, isClosing(action, signal), read);
+    const [opening] = orders;
+    if (opening && !opening.refusal && positionOf(context) === 0)
+      later ??= openPosition(context, opening.intent);
     return orders.map((order) => ({ ...order, needsApproval }));
   });
   const readRule = () =>

@@ -67,7 +67,7 @@ export function unclearExit(name: string, exit: keyof typeof exitNames): Unreada
 export function readExit(order: Terms, name: keyof typeof exitNames): Terms | undefined {
   const { prices, alike } = exitNames[name];
   const written = order[name];
-  if (written === undefined || written === null || written === 0 || typeof written === 'boolean') {
+  if (written == null || written === 0 || typeof written === 'boolean') {
     const isExit = (value: unknown) => isRecord(value) || toPositive(value) !== null;
     const other = Object.keys(order).find((key) => alike.test(key) && isExit(order[key]));
     if (other) throw unclearExit(other, name);
