@@ -75,10 +75,13 @@ export function readExit(order: Terms, name: keyof typeof exitNames): Terms | un
   }
   const exit = readRecord(written);
   if (exit['enabled'] === false) return undefined;
-  const figures = ['percent', ...prices].map((key) => toAmountOrNull(exit[key]));
-  const [percent, ...levels] = figures.map(toPositive);
-  const price = levels.find((level) => level !== null);
+  const read = (key: string) => toAmountOrNull(exit[key]);
+  // As in the definition's rules, a stop-loss may be at -2%.
+  const percents = ['percent', 'percentOffset'].map((key) => Math.abs(read(key) ?? NaN));
+  const levels = prices.map(read);
+  const findPositive = (figures: readonly unknown[]) => toPositive(figures.find(toPositive));
+  const [percent, price] = [findPositive(percents), findPositive(levels)];
   if (percent || price) return { ...exit, percent, [prices[0]]: price };
-  if (figures.includes(0)) return undefined;
+  if ([...percents, ...levels].includes(0)) return undefined;
   throw unclearExit(name, name);
 }
