@@ -228,7 +228,8 @@ it('asks before a strategy goes from practice money to real money, and still clo
 
 type Mode = 'live' | 'simulation';
 const entryOf = (tradingMode: Mode) => ({
-  ...{ id: 'old', strategyId: 's1', symbol: 'SPY', status: 'live_submitted' },
+  // Wanting to buy tells where it runs, also if the broker has refused it.
+  ...{ id: 'old', strategyId: 's1', symbol: 'SPY', status: 'error', outcome: 'notSent' },
   createdAt: '2026-01-05T15:00:00.000Z',
   payload: { symbol: 'SPY', side: 'buy', orderType: 'market', quantity: 1 },
   account: { ...account, tradingMode },
