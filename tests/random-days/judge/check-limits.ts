@@ -27,10 +27,12 @@ export const checkLimits: Check = (evidence) => {
 
 /** The daily loss counts what the server says that each fill has earned for strategies. */
 export const checkEarnings: Check = (evidence) => {
-  const { trades, clock, entered } = evidence;
+  const { plan, trades, fills, clock, entered } = evidence;
+  const today = etDateOf(clock.now);
   // Whatever the user enters by hand in the simulation replaces a position.
   if (entered.some(({ isAdded }) => !isAdded)) return [];
-  const today = etDateOf(clock.now);
+  // IB lists no fills of earlier days. What has filled while the app was closed counts at its order's price.
+  if (plan.account === 'ib' && fills.some(({ time }) => etDateOf(time) !== today)) return [];
   const earned = trades.executions
     .filter(({ execTime }) => etDateOf(execTime) === today)
     .reduce((sum, { strategyPnL = 0 }) => sum + (strategyPnL ?? NaN), 0);
