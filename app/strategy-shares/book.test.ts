@@ -187,7 +187,8 @@ test.each<[string, string, BrokerExecution[], number, object[]]>([
     const { trades, ...reading } = read(position, executions);
     return { ...reading, trades: { ...trades, openOrders } };
   };
-  await start().bookAccount(hold(14, [stopLoss], []), async () => []);
+  const ownStop = { ...stopLoss, orderRef: `${reference}-SL` };
+  await start().bookAccount(hold(14, [ownStop], []), async () => []);
   vi.setSystemTime(Date.parse(`${time}:00.000Z`));
   let book = start();
   const look = async (position: number, executions = fills) =>
