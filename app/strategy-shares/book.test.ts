@@ -113,16 +113,20 @@ describe('what a strategy has earned', () => {
     }
   });
 
-  test('is unknown if nobody saw at what price it bought', async () => {
+  test.each([
+    ['tells', 90, 100],
+    ['doesn’t tell, either', null, null],
+  ])('is unknown if nobody saw it buy, and the account %s at what price', async (_, cost, pnl) => {
     const atMarket = { orderType: 'MKT', lmtPrice: null, auxPrice: null };
     const order = { ...earlier, ...atMarket, remaining: 20, filled: 0 };
     const waiting = { ...read(0), trades: { ...read(0).trades, openOrders: [order as never] } };
     await bookAccount(waiting, async () => []);
     vi.setSystemTime(Date.parse('2026-03-03T15:00:00.000Z'));
-    await bookAccount(read(20), async () => []);
+    const positions = [{ symbol: 'SPY', position: 20, averageCost: cost }];
+    await bookAccount({ ...read(20), positions }, async () => []);
     const sale = fill('SELL', 20, 95, '2026-03-03T15:01:00.000Z');
     const { executions } = await bookAccount(read(0, [sale]), async () => []);
-    expect(executions).toMatchObject([{ strategyPnL: null }]);
+    expect(executions).toMatchObject([{ strategyPnL: pnl }]);
   });
 });
 
@@ -183,7 +187,8 @@ test.each<[string, string, BrokerExecution[], number, object[]]>([
     const { trades, ...reading } = read(position, executions);
     return { ...reading, trades: { ...trades, openOrders } };
   };
-  await start().bookAccount(hold(14, [stopLoss], []), async () => []);
+  const ownStop = { ...stopLoss, orderRef: `${reference}-SL` };
+  await start().bookAccount(hold(14, [ownStop], []), async () => []);
   vi.setSystemTime(Date.parse(`${time}:00.000Z`));
   let book = start();
   const look = async (position: number, executions = fills) =>

@@ -23,8 +23,10 @@ export function explainChange(
       toWholeShares(missing) / shares >= 1 &&
       !known.some((order) => order.cause?.signalId === cause?.signalId),
   );
-  const cost = (now.averageCost ?? 0) * now.shares - findCost(ledger) * countAll(ledger.opening);
-  const isCostKnown = now.fills.length === 0 && cost / missing > 0;
+  const before = countAll(ledger.opening);
+  const cost = (now.averageCost ?? 0) * now.shares - findCost(ledger) * before;
+  // What is sold leaves the average cost as it is.
+  const isCostKnown = now.fills.length === 0 && missing * before >= 0 && cost / missing > 0;
   // Either exit of a bracket may have closed the position.
   const rankOf = ({ cause, reason }: OrderFill) => {
     const isThis = (order: Reading['filled'][number]) =>
@@ -41,7 +43,7 @@ export function explainChange(
     .map((order) => {
       const listed = [...now.resting, ...now.fills].filter(isSameOrder(order));
       const shares = toWholeShares(order.shares - sumFills(listed));
-      return order.cause?.isEntry && isCostKnown
+      return order.cause && order.cause.isEntry !== false && isCostKnown
         ? { ...order, shares, price: cost / missing, time }
         : { ...order, shares, isEstimated: true, time };
     });

@@ -3,7 +3,6 @@ import type { ClientStrategyDocument } from '../../shared/client-strategies';
 import { findSymbolProblem } from '../../shared/client-strategy-symbols';
 import { resolveRunScopeSymbols, type RunScopeOptions } from '../../shared/run-scope';
 import { readOwner, toOwner } from '../../shared/strategy-order-rules';
-import { isAutomatic } from '../../shared/strategy-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import type { StrategyPlan } from './types';
 
@@ -24,24 +23,24 @@ export const listOwnSymbols = ({
 
 /**
  * Returns where each strategy runs: on the symbols of its scope, and on those where it still has
- * shares to look after. Of the ids in `practicing`, those that send orders by themselves run only
- * there, until the user lets them use real money.
+ * shares to look after. One that needs the user's consent, or may need it, runs only there.
  */
 export function planStrategies(
   documents: readonly ClientStrategyDocument[],
   scope: RunScopeOptions = {},
   ownSymbols: readonly OwnSymbol[] = [],
-  practicing: readonly string[] = [],
+  needsConsent: (strategy: ClientStrategyDocument) => boolean | undefined = () => false,
 ): StrategyPlan[] {
   return documents.map((strategy) => {
     const isRunning = strategy.status === 'active' && findSymbolProblem(strategy) === null;
     if (!isRunning) return { strategy, symbols: [], exitsOnly: [], awaitsConsent: false };
-    const awaitsConsent = isAutomatic(strategy) && practicing.includes(strategy.id);
-    const symbols = awaitsConsent ? [] : resolveRunScopeSymbols(strategy, scope);
+    const consent = needsConsent(strategy);
+    const symbols = consent === false ? resolveRunScopeSymbols(strategy, scope) : [];
     const exitsOnly = ownSymbols
       .filter(({ owner }) => owner === toOwner(strategy.id))
       .map(({ symbol }) => symbol)
       .filter((symbol) => !symbols.some((one) => isSameSymbol(one, symbol)));
-    return { strategy, symbols: [...symbols, ...new Set(exitsOnly)], exitsOnly, awaitsConsent };
+    const all = [...symbols, ...new Set(exitsOnly)];
+    return { strategy, symbols: all, exitsOnly, awaitsConsent: consent === true };
   });
 }

@@ -25,6 +25,22 @@ export const checkLimits: Check = (evidence) => {
   });
 };
 
+/** The daily loss counts what the server says that each fill has earned for strategies. */
+export const checkEarnings: Check = (evidence) => {
+  const { plan, trades, fills, clock, entered } = evidence;
+  const today = etDateOf(clock.now);
+  // Whatever the user enters by hand in the simulation replaces a position.
+  if (entered.some(({ isAdded }) => !isAdded)) return [];
+  // IB lists no fills of earlier days. What has filled while the app was closed counts at its order's price.
+  if (plan.account === 'ib' && fills.some(({ time }) => etDateOf(time) !== today)) return [];
+  const earned = trades.executions
+    .filter(({ execTime }) => etDateOf(execTime) === today)
+    .reduce((sum, { strategyPnL = 0 }) => sum + (strategyPnL ?? NaN), 0);
+  const loss = listLosses(evidence, clock.now).at(-1)!;
+  const isSame = Math.abs(earned + loss) < 0.05;
+  return isSame ? [] : [`Strategies have earned ${-loss}, and ${earned} for the daily limit.`];
+};
+
 /**
  * What client strategies had lost that day with their own shares: with and without the fills that a window may
  * not have known.

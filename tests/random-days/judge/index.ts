@@ -15,7 +15,7 @@ import { checkDuties } from './check-duties';
 import { checkEntryDays } from './check-entry-days';
 import { checkExits } from './check-exits';
 import { checkFigures } from './check-figures';
-import { checkLimits } from './check-limits';
+import { checkEarnings, checkLimits } from './check-limits';
 import { checkMemory } from './check-memory';
 import { checkMovedStops } from './check-moved-stops';
 import { checkOpenOrders } from './check-open-orders';
@@ -71,6 +71,7 @@ const checks: Check[] = [
   checkSimulatedFills,
   checkAbsences,
   checkLimits,
+  checkEarnings,
   checkRefusals,
   checkDuties,
   checkMemory,

@@ -121,13 +121,15 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       if (changed.fills !== fills) publish();
     },
 
-    /** Returns the account in which the strategy has last opened a position, as far as the log tells. */
+    /** Returns the account in which the strategy last wanted to open a position, as far as the log tells. */
     findLastAccount: (strategyId: string) =>
       journal
         .list()
-        .filter(({ isSent, record }) => isSent && record.payload.intent !== 'exit')
-        .findLast(({ record }) => record.strategyId === strategyId && record.account)?.record
-        .account,
+        .map(({ record }) => record)
+        .findLast(
+          ({ account, payload, ...record }) =>
+            record.strategyId === strategyId && account && payload.intent !== 'exit',
+        )?.account,
 
     approveRecord: (id: string) => approvals.approve(id),
     rejectRecord: (id: string) => approvals.decide(id, 'rejected'),

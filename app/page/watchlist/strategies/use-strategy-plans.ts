@@ -17,9 +17,11 @@ export function useStrategyPlans(desk: Desk): StrategyPlan[] {
   const needsConsent = useConsent(desk);
   return useMemo(() => {
     const ownSymbols = JSON.parse(own) as ReturnType<typeof listOwnSymbols>;
-    // For a moment, nobody may know whether a strategy practices.
-    const known = documents.filter((strategy) => needsConsent(strategy) !== undefined);
-    const practicing = known.filter(needsConsent).map(({ id }) => id);
-    return planStrategies(known, { watchlistSymbols, selectedSymbol }, ownSymbols, practicing);
+    return planStrategies(
+      documents,
+      { watchlistSymbols, selectedSymbol },
+      ownSymbols,
+      needsConsent,
+    );
   }, [documents, watchlistSymbols, selectedSymbol, own, needsConsent]);
 }
