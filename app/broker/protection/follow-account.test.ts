@@ -3,7 +3,7 @@ import type { BrokerOrder, BrokerPosition } from '../../shared/broker-records';
 import { makeOrder, market, stop, target } from '../exits/fixtures/orders';
 import { followAccount } from './follow-account';
 import { listMissing } from './missing-exits';
-import { startAccount, type ProtectedAccount } from './records';
+import { startAccount, type LostExit, type ProtectedAccount } from './records';
 
 const account = { broker: 'ib', tradingMode: 'paper' } as const;
 const evening = Date.parse('2026-03-02T15:00:00Z');
@@ -135,4 +135,52 @@ test('what gave way is lacking, not the exit of a pair that has filled meanwhile
   expect(followAccount(known, read(4, 100, []), evening).lost).toMatchObject([
     { order: { orderId: 'displaced' }, quantity: 4 },
   ]);
+});
+
+const jumpedOver = { ...farther, orderId: 'jumped over', auxPrice: 110, isJumpedOver: true };
+const byHand = { displacedAt: evening, isByHand: true };
+test.each<[string, [BrokerOrder, Partial<LostExit>][], BrokerOrder[], number, string[]]>([
+  [
+    'not for shares that were sold on the phone before',
+    [
+      [farther, { abandonedAt: evening, isSold: true }],
+      [alone, byHand],
+    ],
+    [],
+    6,
+    ['stop 6'],
+  ],
+  [
+    'before one that the price has jumped over',
+    [
+      [jumpedOver, byHand],
+      [alone, byHand],
+    ],
+    [],
+    6,
+    ['stop 6'],
+  ],
+  [
+    'for all that is left, if six shares had none',
+    [
+      [farther, byHand],
+      [alone, byHand],
+    ],
+    [{ ...farther, remaining: 2 }],
+    10,
+    ['farther 4', 'stop 4'],
+  ],
+])('after a sale that ends in part, a stop-loss is lacking %s', (...row) => {
+  const [, exits, resting, left, lacking] = row;
+  const lost = exits.map(([order, fields]): LostExit => {
+    return { role: 'stop-loss', cause: 'exit', reason: null, quantity: 0, order, ...fields };
+  });
+  const openOrders = lost.flatMap(({ order, displacedAt }) => (displacedAt ? [order] : []));
+  const held = 6 * (openOrders.length + resting.length);
+  const start = { ...startAccount(account), ...read(held, 100, openOrders as BrokerOrder[]), lost };
+  const gone = followAccount(start, read(held, 100, resting), evening);
+  const known = followAccount(gone, read(left, 100, resting), evening);
+  const describe = ({ order, quantity }: LostExit) =>
+    quantity > 0 ? `${order.orderId} ${quantity}` : [];
+  expect(known.lost.flatMap(describe)).toEqual(lacking);
 });

@@ -83,11 +83,14 @@ export function followAccount(
 
   /**
    * Sorts those first that shares still lack if these aren't enough for all: the nearest stop-loss, then those
-   * that an act of ours has taken away, then what has ended just now, since it may have filled. Last come those
-   * that are open again, and those whose shares may never have come.
+   * that an act of ours has taken away, then what has ended just now, since it may have filled. Then come those
+   * that protected nothing, or are open again, or whose shares may never have come. Last are those whose shares were
+   * gone before.
    */
   function rankOf(exit: LostExit): number {
-    const { displacedAt, order } = exit;
+    const { displacedAt, abandonedAt, order } = exit;
+    if (abandonedAt) return Infinity;
+    if (order.isJumpedOver) return Number.MAX_VALUE;
     if (displacedAt) return 0;
     const isBack = openOrders.some(
       (one) => closesSame(one, order) && isStopOrder(one) && one.auxPrice === order.auxPrice,
@@ -107,14 +110,15 @@ export function followAccount(
     const factor = findPositionSplit(before, after);
     const entries = new Set(exits.flatMap(({ order }) => findEntry(order, known.openOrders) ?? []));
     const bought = [...entries].reduce((sum, entry) => sum + countFilled(entry) - entry.filled, 0);
-    // What the broker has no more can't fill, so what is sold since are free shares first. Before them, a person sells
-    // those whose stop-loss the price has jumped over.
-    const isGone = ({ displacedAt, isByHand, order }: LostExit) =>
-      !displacedAt || (isByHand && !findOrder(order.orderId, known.openOrders));
+    // If none of the exits has filled, free shares were sold first. Before them, a person sells those whose stop-loss the
+    // price has jumped over.
+    const isUnfilled = ({ displacedAt, isByHand, order: { orderId } }: LostExit) =>
+      !displacedAt ||
+      (isByHand && findOrder(orderId, known.openOrders)?.filled === findOrder(orderId)?.filled);
     const jumpedOver = exits
       .filter(({ order }) => order.isJumpedOver)
       .reduce((sum, exit) => sum + countUnsold(exit), 0);
-    const sold = exits.every((exit) => known.lost.includes(exit) && isGone(exit))
+    const sold = exits.every((exit) => known.lost.includes(exit) && isUnfilled(exit))
       ? Math.max(0, before.quantity * factor + bought - after.quantity - jumpedOver)
       : 0;
     const free = Math.max(
