@@ -30,14 +30,15 @@ test('names the triggers of the stop-losses that are gone', () => {
   expect(missing).toMatchObject([{ quantity: 170, earlierStops }]);
 });
 
-test('names all shares with a useless stop-loss beside others that are being sold', () => {
+test('names all coins with a useless stop-loss beside others that are being sold, at any hour', () => {
+  const night = Date.parse('2026-03-02T12:00:00Z');
   const sale = { ...market, remaining: 5 };
   const displaced = { ...stop, orderId: 'displaced', parentId: null, remaining: 5 };
   const given = { role: 'stop-loss', cause: 'exit', reason: null, quantity: 5 } as const;
   const lost = [{ ...given, order: displaced, displacedAt: evening }];
   const passed = { ...stop, parentId: null, remaining: 27, isJumpedOver: true };
   const reading = read(32, 100, [passed, sale]);
-  expect(listMissing({ account, ...reading, lost }, reading, evening)).toMatchObject([
+  expect(listMissing({ account, ...reading, lost }, reading, night)).toMatchObject([
     { cause: 'gap', quantity: 27 },
   ]);
 });
