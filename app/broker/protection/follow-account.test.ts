@@ -80,6 +80,13 @@ test('of two stop-losses of which one has filled, the farther one is missing', (
   ]);
 });
 
+test('a stop-loss is missing also if its take-profit is listed only after it is gone', () => {
+  const [late, gone] = [target, stop].map((order) => ({ ...order, parentId: 'filled' }));
+  const before = followAccount(startAccount(account), read(6, 100, [gone!]), evening);
+  const { lost } = followAccount(before, read(6, 100, [late!]), evening);
+  expect(lost).toMatchObject([{ role: 'stop-loss', quantity: 6 }]);
+});
+
 test('a refused stop-loss is missing for no more than its entry has bought so far', () => {
   const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 2, remaining: 4 });
   const refusal = { orderId: 'stop', entryId: 'entry', role: 'stop-loss', quantity: 6 } as const;
