@@ -63,6 +63,7 @@ export function createTradingServices({
   const marketData = createMarketDataRouter({ providers: marketDataProviders, ...marketDataHooks });
 
   const protection = createProtection({
+    findPrice: (symbol, ofAccount) => brokers.findPrice(symbol, ofAccount),
     bookAccount(account, listFills) {
       // Pages show the active broker's account.
       const isShown =

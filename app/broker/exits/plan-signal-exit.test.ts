@@ -35,6 +35,8 @@ const foreignEntry = [
 ];
 const earlierExit = (remaining: number) => order('exit', 'PYSTRAT-earlier', { remaining });
 const earlierMarketExit = { ...earlierExit(4), orderType: 'MKT' };
+const saleInPlace = (remaining: number) =>
+  order('sale', 'PYSTRAT-in-SL', { orderType: 'MKT', remaining });
 const marketExit = order('market', 'strategy:a', { orderType: 'MKT', remaining: 4 });
 
 interface Situation {
@@ -118,6 +120,20 @@ test.each<[string, Situation, string]>([
     'waits for an earlier exit order',
     { position: 60, open: [earlierExit(10), ...ibBracket] },
     'ALREADY_EXITING',
+  ],
+  [
+    'waits for a sale by hand in place of its stop-loss',
+    { position: 60, open: [saleInPlace(10)] },
+    'ALREADY_EXITING',
+  ],
+  [
+    'keeps no bracket for what such a sale has left',
+    {
+      position: 60,
+      open: [saleInPlace(4), ...ibBracket.map((leg) => ({ ...leg, remaining: 6 }))],
+      wanted: 6,
+    },
+    '6 instead of TP SL',
   ],
   ['sells what an earlier exit leaves', { position: 10, open: [earlierExit(4)], wanted: 6 }, '6'],
   [

@@ -1,5 +1,11 @@
 import type { BrokerOrder } from '../../shared/broker-records';
-import { countShares, coverOf, wholeShares, type Holdings } from '../../shared/exit-cover';
+import {
+  countShares,
+  coverOf,
+  isMarketOrder,
+  wholeShares,
+  type Holdings,
+} from '../../shared/exit-cover';
 import type { AccountReading } from '../../shared/python-strategy-feeds';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { createSignalFinder } from '../../shared/signal-fills';
@@ -45,10 +51,16 @@ export function planSignalExit(
   const extra = Math.max(0, wanted - signalled);
   const quantity = ownShares && Math.min(wanted, ownShares + extra);
   // The strategy repeats its exit on every bar, even while a limit order for those shares is open.
-  const exiting = countShares(exits.filter(isOwn('exit')));
+  const leaving = exits.filter(
+    (order) =>
+      isOwn('exit')(order) ||
+      // Sent by hand in place of a stop-loss, it has the reference of that.
+      (isOwn('entry')(order) && isMarketOrder(order)),
+  );
+  const exiting = countShares(leaving);
   if (exiting > 0 && quantity + exiting > ownShares) throw exitObstacle('ALREADY_EXITING');
   // Its entries may have bought more since the signal: what no other order closes.
-  const protecting = exits.filter(isOwn('entry'));
+  const protecting = exits.filter((order) => isOwn('entry')(order) && !leaving.includes(order));
   const others = exits.filter((order) => !protecting.includes(order));
   const bought = Math.min(countShares(protecting), wholeShares(owned - countShares(others)));
   const left = Math.max(ownShares - exiting, bought);

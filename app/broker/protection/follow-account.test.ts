@@ -3,7 +3,7 @@ import type { BrokerOrder, BrokerPosition } from '../../shared/broker-records';
 import { makeOrder, market, stop, target } from '../exits/fixtures/orders';
 import { followAccount } from './follow-account';
 import { listMissing } from './missing-exits';
-import { startAccount, type ProtectedAccount } from './records';
+import { startAccount, type LostExit, type ProtectedAccount } from './records';
 
 const account = { broker: 'ib', tradingMode: 'paper' } as const;
 const evening = Date.parse('2026-03-02T15:00:00Z');
@@ -30,14 +30,15 @@ test('names the triggers of the stop-losses that are gone', () => {
   expect(missing).toMatchObject([{ quantity: 170, earlierStops }]);
 });
 
-test('names all shares with a useless stop-loss beside others that are being sold', () => {
+test('names all coins with a useless stop-loss beside others that are being sold, at any hour', () => {
+  const night = Date.parse('2026-03-02T12:00:00Z');
   const sale = { ...market, remaining: 5 };
   const displaced = { ...stop, orderId: 'displaced', parentId: null, remaining: 5 };
   const given = { role: 'stop-loss', cause: 'exit', reason: null, quantity: 5 } as const;
   const lost = [{ ...given, order: displaced, displacedAt: evening }];
   const passed = { ...stop, parentId: null, remaining: 27, isJumpedOver: true };
   const reading = read(32, 100, [passed, sale]);
-  expect(listMissing({ account, ...reading, lost }, reading, evening)).toMatchObject([
+  expect(listMissing({ account, ...reading, lost }, reading, night)).toMatchObject([
     { cause: 'gap', quantity: 27 },
   ]);
 });
@@ -77,6 +78,13 @@ test('of two stop-losses of which one has filled, the farther one is missing', (
   expect(listMissing(followAccount(before, reading, evening), reading, evening)).toMatchObject([
     { earlierStops: [{ quantity: 6, stopPrice: 90 }] },
   ]);
+});
+
+test('a stop-loss is missing also if its take-profit is listed only after it is gone', () => {
+  const [late, gone] = [target, stop].map((order) => ({ ...order, parentId: 'filled' }));
+  const before = followAccount(startAccount(account), read(6, 100, [gone!]), evening);
+  const { lost } = followAccount(before, read(6, 100, [late!]), evening);
+  expect(lost).toMatchObject([{ role: 'stop-loss', quantity: 6 }]);
 });
 
 test('a refused stop-loss is missing for no more than its entry has bought so far', () => {
@@ -135,4 +143,52 @@ test('what gave way is lacking, not the exit of a pair that has filled meanwhile
   expect(followAccount(known, read(4, 100, []), evening).lost).toMatchObject([
     { order: { orderId: 'displaced' }, quantity: 4 },
   ]);
+});
+
+const jumpedOver = { ...farther, orderId: 'jumped over', auxPrice: 110, isJumpedOver: true };
+const byHand = { displacedAt: evening, isByHand: true };
+test.each<[string, [BrokerOrder, Partial<LostExit>][], BrokerOrder[], number, string[]]>([
+  [
+    'not for shares that were sold on the phone before',
+    [
+      [farther, { abandonedAt: evening, isSold: true }],
+      [alone, byHand],
+    ],
+    [],
+    6,
+    ['stop 6'],
+  ],
+  [
+    'before one that the price has jumped over',
+    [
+      [jumpedOver, byHand],
+      [alone, byHand],
+    ],
+    [],
+    6,
+    ['stop 6'],
+  ],
+  [
+    'for all that is left, if six shares had none',
+    [
+      [farther, byHand],
+      [alone, byHand],
+    ],
+    [{ ...farther, remaining: 2 }],
+    10,
+    ['farther 4', 'stop 4'],
+  ],
+])('after a sale that ends in part, a stop-loss is lacking %s', (...row) => {
+  const [, exits, resting, left, lacking] = row;
+  const lost = exits.map(([order, fields]): LostExit => {
+    return { role: 'stop-loss', cause: 'exit', reason: null, quantity: 0, order, ...fields };
+  });
+  const openOrders = lost.flatMap(({ order, displacedAt }) => (displacedAt ? [order] : []));
+  const held = 6 * (openOrders.length + resting.length);
+  const start = { ...startAccount(account), ...read(held, 100, openOrders as BrokerOrder[]), lost };
+  const gone = followAccount(start, read(held, 100, resting), evening);
+  const known = followAccount(gone, read(left, 100, resting), evening);
+  const describe = ({ order, quantity }: LostExit) =>
+    quantity > 0 ? `${order.orderId} ${quantity}` : [];
+  expect(known.lost.flatMap(describe)).toEqual(lacking);
 });

@@ -52,8 +52,8 @@ interface Look extends Partial<DailyTradesSnapshot> {
 }
 
 /** Loads the stored exits, as a start of the server does. */
-function open() {
-  const exits = createProtection({ file, now: () => clock.time });
+function open(options: Parameters<typeof createProtection>[0] = {}) {
+  const exits = createProtection({ file, now: () => clock.time, ...options });
   return {
     /** Reads an account. Returns the exits that it misses, with their shares. */
     async look(position: number, { price = 100, averageCost = 90, ...reply }: Look = {}) {
@@ -303,6 +303,8 @@ test('reports a stop-loss that the price has jumped over, as long as it is there
   expect(await exits.look(40, { openOrders, price: 94.9 })).toBe('1: 40');
   expect(await exits.look(100, { openOrders, price: 94.97 })).toBe('');
   expect(await exits.look(100, { openOrders, price: 95.5 })).toBe('');
+  // The account's price may be older than the last trade.
+  expect(await open({ findPrice: () => 94.9 }).look(100, { openOrders })).toBe('1: 100');
   const lower = exit({ orderId: 2, parentId: 8, remaining: 70, auxPrice: 90, lmtPrice: 89.9 });
   const both = { openOrders: [...openOrders, lower], price: 94.9 };
   expect(await exits.look(70, both)).toBe('');
