@@ -111,7 +111,7 @@ async function openPage() {
     log: (record: object) => call(executions, record).catch(() => undefined),
     announce: (record: object) => call(executions, record),
     submitOrder: (order: object) => call('/api/manual-orders', order),
-    closePosition: (exit: object) => call('/api/position-exits', exit),
+    postPositionExit: (exit: object) => call('/api/position-exits', exit),
     readPosition: async (symbol: string) => {
       const { positions } = await call<AccountSnapshot>('/api/positions');
       return positions.find((one) => one.symbol === symbol)?.position ?? 0;
@@ -202,7 +202,7 @@ test('closing a position cancels the strategy’s orders that would open another
       }),
       readPosition: async () => (await account.getPositions()).positions[0]?.position ?? 0,
       readFills: async () => (await account.getTrades()).executions,
-      closePosition: async (exit: object) =>
+      postPositionExit: async (exit: object) =>
         closePosition({ ...(await account.open()), ...known }, readExit(exit, 0), {
           readSignals: () => [],
           countStrategyShares: () => 0,

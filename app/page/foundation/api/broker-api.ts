@@ -85,7 +85,7 @@ export function submitManualOrder(order: ManualOrderRequest): Promise<ManualOrde
 const EXIT_TIMEOUT_MS = 90_000;
 
 /** Rejects if the request is invalid, or if its outcome is unknown because the reply was lost. */
-export function closePosition(exit: PositionExitRequest): Promise<PositionExitReply> {
+export function postPositionExit(exit: PositionExitRequest): Promise<PositionExitReply> {
   const tif = timeInForceOf({ ...exit, closesOnly: true });
   return apiHttp.post('/api/position-exits', { tif, ...exit }, { timeoutMs: EXIT_TIMEOUT_MS });
 }

@@ -48,8 +48,8 @@ it('an order that protects shares lasts until it is cancelled, any other for a d
   const account = order.account!;
   await tradingApi.submitManualOrder({ ...order, enableStopLoss: true });
   await tradingApi.submitManualOrder({ ...order, orderType: 'stop' });
-  await tradingApi.closePosition({ ...order, account, orderType: 'stop' });
-  await tradingApi.closePosition({ ...order, account, orderType: 'limit' });
+  await tradingApi.postPositionExit({ ...order, account, orderType: 'stop' });
+  await tradingApi.postPositionExit({ ...order, account, orderType: 'limit' });
   const terms = answer.mock.calls.map(
     ([, request]) => (JSON.parse(request!.body as string) as ManualOrderRequest).tif,
   );

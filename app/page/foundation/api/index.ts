@@ -1,7 +1,7 @@
 export { aiProviderConfigApi } from './ai-provider-config-api';
 export { apiHttp, authenticatedFetch } from './api-http';
 export { createApiSocket, type ApiSocket } from './api-socket';
-export { cancelOrder, closePosition, fetchDailyTrades, fetchPositions } from './broker-api';
+export { cancelOrder, postPositionExit, fetchDailyTrades, fetchPositions } from './broker-api';
 export {
   nameAccount,
   normalizeDailyTradesResponse,

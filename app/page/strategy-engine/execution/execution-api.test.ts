@@ -76,11 +76,11 @@ test('an exit is still known if the page ends before the server has answered', a
     return post.mock.calls.map(([, record]) => record);
   };
 
-  await executionApi.closePosition(exit);
+  await executionApi.postPositionExit(exit);
   expect(await listPostedOnLoad()).toEqual([]);
 
   post.mockReturnValueOnce(new Promise(() => undefined));
-  void executionApi.closePosition(exit);
+  void executionApi.postPositionExit(exit);
   // Another window leaves it to its page, until that has ended.
   expect(await listPostedOnLoad()).toEqual([]);
   locked.clear();

@@ -14,7 +14,7 @@ import { isRecord } from '../../../shared/value-readers';
 import {
   apiHttp,
   cancelOrder,
-  closePosition,
+  postPositionExit,
   fetchDailyTrades,
   fetchPositions,
   fetchStrategyExecutions,
@@ -97,14 +97,14 @@ export const executionApi = {
    * Logs and sends an exit. The server decides how much there is to close. If the page ends before it has
    * answered, the next one tries again. What the user has approved still waits for them then.
    */
-  async closePosition(
+  async postPositionExit(
     exit: PositionExitRequest & { execution: StrategyExecutionRecord },
   ): Promise<PositionExitReply> {
     const { execution } = exit;
     const key = SENDING_PREFIX + execution.id;
     const unsent = { ...refuse(execution, codedText('ORDER_NOT_SENT')), isRetried: true };
     if (!execution.isApproved) writeStored(key, unsent);
-    const send = () => closePosition(exit);
+    const send = () => postPositionExit(exit);
     const reply = await navigator.locks.request(key, { ifAvailable: true }, send);
     removeStored(key);
     return reply;

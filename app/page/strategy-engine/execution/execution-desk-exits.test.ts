@@ -73,7 +73,7 @@ describe('an exit', () => {
     const page = await openPage();
     await page.evaluate(['A', 'B', 'C', 'D'].map((symbol) => ({ symbol })));
     server.positions = { F: 100 };
-    vi.spyOn(server.api, 'closePosition').mockReturnValue(new Promise(() => {}));
+    vi.spyOn(server.api, 'postPositionExit').mockReturnValue(new Promise(() => {}));
     await page.evaluate([{ ...leave, symbol: 'F' }, { symbol: 'G' }]);
     expect(server.orders).toHaveLength(5);
   });
@@ -274,7 +274,7 @@ describe('an exit', () => {
   test('of a half is asked for twice, although a strategy that notes each price repeats it', async () => {
     const page = await openPage();
     server.positions = { AAPL: 100 };
-    const close = vi.spyOn(server.api, 'closePosition');
+    const close = vi.spyOn(server.api, 'postPositionExit');
     const entry = { ...closeAll, quantityMode: undefined, quantity: 50 };
     for (let run = 1; run <= 20; run++) {
       await page.evaluate([

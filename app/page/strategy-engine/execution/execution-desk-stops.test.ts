@@ -35,7 +35,7 @@ describe('a stop-loss', () => {
   });
 
   const watchStops = () => {
-    const send = vi.spyOn(server.api, 'closePosition');
+    const send = vi.spyOn(server.api, 'postPositionExit');
     return () => send.mock.calls.map(([{ stopPrice }]) => stopPrice);
   };
 

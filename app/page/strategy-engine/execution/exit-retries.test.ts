@@ -161,7 +161,7 @@ describe('an exit', () => {
   test('whose answer is lost is asked for again, and keeps its card if it was sent', async () => {
     const page = await openPage();
     server.positions = { AAPL: 100 };
-    const close = vi.spyOn(server.api, 'closePosition');
+    const close = vi.spyOn(server.api, 'postPositionExit');
     close.mockRejectedValueOnce(new ApiRequestError('The server could not be reached', null, null));
     server.exitFailure = { outcome: 'refused', code: 'ORDER_SENT_BEFORE' };
     await page.evaluate([leave]);

@@ -13,7 +13,7 @@ import type { Approvals } from './approvals';
 import { createEntryCancels } from './entry-cancels';
 import { RETRY_MS } from './exit-retries';
 import type { LiveOrders } from './live-orders';
-import { findOverlap, isAtLimit, isClosing } from './overlap-guard';
+import { findOverlap, isAtLimit, isAlreadyExiting } from './overlap-guard';
 import { executionKeyOf, makeRecord, refuse, strategySymbolKey } from './records';
 import { findRefusal, isReported, type Refusal } from './refusals';
 import type { DeskParts } from './types';
@@ -124,7 +124,9 @@ export function createMatchHandler({
       // A page that starts restores the last match, which may repeat what the user has been asked.
       const isKnown = journal.findEarlier(record) ?? approvals.findKnown(record);
       if (!isKnown) reportRefusal(record, reason);
-    } else if (isClosing(journal.list(), liveOrders.listWaitingExits(record), record, now())) {
+    } else if (
+      isAlreadyExiting(journal.list(), liveOrders.listWaitingExits(record), record, now())
+    ) {
       // The earlier exit may be at a price that is never reached.
       // A page that starts restores the last match, whose exit may still wait.
       const isLost = record.asksOnce && isAtLimit(record) && !journal.findEarlier(record);

@@ -74,7 +74,7 @@ export function createOrderSender({
     const { account, payload } = record;
     if (!account) return fail(record, 'notSent', [codedText('ACCOUNT_UNKNOWN')]);
     try {
-      const reply = await api.closePosition({ ...payload, account, execution: record });
+      const reply = await api.postPositionExit({ ...payload, account, execution: record });
       return settleExit(record, reply);
     } catch (error) {
       const reasons = [orderErrorText(error, fallbackFor(record))];

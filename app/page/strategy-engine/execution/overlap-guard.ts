@@ -78,7 +78,7 @@ export const isLessSure = (
  * have. One that the strategy asks for only once is for further shares, if any are left. A stop-loss may never
  * fill.
  */
-export function isClosing(
+export function isAlreadyExiting(
   executions: readonly Execution[],
   waitingExits: readonly StrategyExecutionRecord[],
   exit: StrategyExecutionRecord,

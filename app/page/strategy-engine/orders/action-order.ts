@@ -45,7 +45,7 @@ export const asksToClose = (action: StrategyAction): boolean =>
   action.type === 'close_position' || readIntent(action) === 'exit';
 
 /** Whether the action itself asks for an exit. Without an intent, its signal decides, or else the match's. */
-export const isClosing = (action: StrategyAction, signal: StrategySignalDirection | null) =>
+export const isExitAction = (action: StrategyAction, signal: StrategySignalDirection | null) =>
   asksToClose(action) || (!readIntent(action) && (action.signal ?? signal) === 'exit');
 
 /** Whether the order was meant to open a position, whatever the account holds by now. */
@@ -114,7 +114,7 @@ export function actionToOrderIntent(
   const position = positionOf(context);
   const price = currentPriceOf(context);
   const signal = action.signal ?? matchSignal;
-  const isExitItself = isClosing(action, signal);
+  const isExitItself = isExitAction(action, signal);
   const side = readSide(described.side) ?? (isExitItself && position > 0 ? 'sell' : 'buy');
   const isExit = isExitItself || closesPosition(action, side, signal, context);
   const orderType =

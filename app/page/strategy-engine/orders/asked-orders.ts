@@ -13,7 +13,7 @@ import { moneyText } from '../money-text';
 import {
   actionToOrderIntent,
   asksToClose,
-  isClosing,
+  isExitAction,
   readDescription,
   type OrderDescription,
 } from './action-order';
@@ -168,7 +168,7 @@ export function listAskedOrders(run: ClientStrategyEvaluation): AskedOrder[] {
     const readIn = (one: StrategyContext) => actionToOrderIntent(action, definition, one, signal);
     // The stop-loss of a purchase may follow as an order of its own.
     const read = () => readIn(context) ?? (later && readIn(later));
-    const orders = ask(readDescription(action) ?? {}, isClosing(action, signal), read);
+    const orders = ask(readDescription(action) ?? {}, isExitAction(action, signal), read);
     const [opening] = orders;
     if (opening && !opening.refusal && positionOf(context) === 0)
       later ??= openPosition(context, opening.intent);
