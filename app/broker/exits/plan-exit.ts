@@ -31,14 +31,13 @@ export interface PositionExit extends Pick<PositionExitRequest, 'account' | 'exe
  * strategy's exits may close together, if not all.
  */
 function findOwn(
-  { payload, execution, isByHand }: PositionExit,
+  { payload, execution }: PositionExit,
   quantity: number | null,
   holdings: Holdings & Pick<DailyTradesSnapshot, 'strategyShares'>,
 ): [isOwn: (order: BrokerOrder) => boolean, closable?: number] {
   const { symbol, side, orderType, orderRef } = payload;
   // A person does what a stop-loss couldn't that the price has jumped over.
-  if (isByHand) return [(order) => isOnSide(order, side) && Boolean(order.isJumpedOver)];
-  if (!execution) return [() => false];
+  if (!execution) return [(order) => isOnSide(order, side) && Boolean(order.isJumpedOver)];
 
   const { strategyId, asksOnce } = execution;
   // The author may name the orders.

@@ -31,13 +31,14 @@ export interface ExitTerms extends Pick<
 }
 
 /**
- * Plans the exit of a strategy, or of nobody in particular. Left as they are, the take-profit and
- * stop-loss of the same shares would sell others, or open a position in the opposite direction. So they
- * give way to the exit: those of the strategy first, then those that protect least. An exit of all that
- * the strategy may close also ends its open entries, which would open it again.
+ * Plans the exit of a person or a strategy. Left as they are, the take-profit and stop-loss of the same
+ * shares would sell others, or open a position in the opposite direction. So they give way to the exit:
+ * its own first, then those that protect least. An exit of all that the strategy may close also ends its
+ * open entries, which would open it again.
  *
- * `isOwn`: the order has bought shares for the strategy, or protects them. `ownShares`: what its exits may
- * close together. Without that, they are for the same shares, and may close the whole position.
+ * `isOwn`: the order has bought the shares that are closed first, or protects them. `ownShares`: what the
+ * strategy's exits may close together. Without that, they are for the same shares, and may close the whole
+ * position.
  */
 export function planPositionExit(
   exit: ExitTerms,
