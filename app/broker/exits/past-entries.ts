@@ -39,10 +39,8 @@ export async function waitForPastEntry(
   const countHeld = () =>
     protection
       .listStrategyShares(account)
-      .filter(({ strategyId, ...own }) => {
-        const holder = isClientStrategy(strategyId) ? strategyId : undefined;
-        return isSameSymbol(own.symbol, symbol) && holder === owner;
-      })
+      .filter((own) => isSameSymbol(own.symbol, symbol))
+      .filter(({ strategyId }) => (owner ? strategyId === owner : !isClientStrategy(strategyId)))
       .reduce((sum, { shares }) => sum + shares, 0);
   const held = countHeld();
   const isPast = ({ orderId }: BrokerOrder) => past.some((entry) => entry.orderId === orderId);
