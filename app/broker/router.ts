@@ -126,10 +126,10 @@ export class BrokerRouter {
     const account = await openAccount(provider, config, this.options.protection);
     const reading = await account.read();
     const { trades } = reading;
-    if (trades.success) cancelPastEntries(account);
-    for (const { orderId, symbol } of (trades.success && trades.openOrders) || []) {
+    if (!trades.success) return reading;
+    for (const { orderId, symbol } of trades.openOrders)
       this.symbolsOfOrders.set(`${provider.id} ${orderId}`, symbol);
-    }
+    cancelPastEntries(account);
     return reading;
   }
 
@@ -156,6 +156,7 @@ export class BrokerRouter {
     const symbol = this.symbolsOfOrders.get(`${this.nameBroker(choice)} ${orderId}`) ?? orderId;
     return this.takeTurn(symbol, choice, change);
   }
+
   /** Returns the newest price of a symbol. The sender of an order may have lost the live ones. */
   findPrice = (symbol: string, sent: number | null): number | null =>
     this.latestPrices.find(symbol, sent, this.options.now());
