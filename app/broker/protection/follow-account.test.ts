@@ -80,10 +80,10 @@ test('of two stop-losses of which one has filled, the farther one is missing', (
   ]);
 });
 
-test('a stop-loss is missing also if its take-profit is listed only after it is gone', () => {
-  const [late, gone] = [target, stop].map((order) => ({ ...order, parentId: 'filled' }));
+test('a stop-loss is missing also beside a new limit order with the same reference', () => {
+  const [limit, gone] = [target, stop].map((order) => ({ ...order, parentId: null }));
   const before = followAccount(startAccount(account), read(6, 100, [gone!]), evening);
-  const { lost } = followAccount(before, read(6, 100, [late!]), evening);
+  const { lost } = followAccount(before, read(6, 100, [limit!]), evening);
   expect(lost).toMatchObject([{ role: 'stop-loss', quantity: 6 }]);
 });
 
