@@ -132,7 +132,8 @@ test.each([
     await leave(left, gone);
     expect(broker.calls).toEqual([call]);
     const router = openRouter(openProtection(Date.now));
-    for (const position of [left, left + 1, 6]) {
+    // The last two are new.
+    for (const position of [left, left + 1, 8]) {
       broker.position = position;
       await router.readAccount();
     }

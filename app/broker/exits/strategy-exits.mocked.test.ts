@@ -177,7 +177,8 @@ test.each([
 });
 
 const ofYesterday = makeOrder('entry', {
-  ...{ action: 'BUY', parentId: null, orderRef: ofDay(15), orderTime: '2026-12-15T15:00:00Z' },
+  ...{ action: 'BUY', orderType: 'STP LMT', parentId: null },
+  ...{ orderRef: ofDay(15), orderTime: '2026-12-15T15:00:00Z' },
 });
 
 test.each([
