@@ -29,9 +29,11 @@ export async function fitExits(
     if (isUnclear || !isSameSymbol(order.symbol, symbol) || !isMeant(leftover)) continue;
     try {
       if (quantity > 0) await account.modifyOrder(orderId, { quantity });
-      else await account.cancelOrder(orderId);
-      // It hasn't ended by itself.
-      if (quantity === 0) protection.forget(account, orderId)();
+      else {
+        await account.cancelOrder(orderId);
+        // It hasn't ended by itself.
+        protection.forget(account, orderId)();
+      }
       protection.abandon(account, leftover);
       logger.info(`Order ${orderId} is for ${quantity} ${symbol} now: others have filled.`);
     } catch (error) {
