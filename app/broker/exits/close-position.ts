@@ -241,7 +241,7 @@ export async function closeByHand(
 ): Promise<ManualOrderReply> {
   const { quantity, orderRef } = order.payload;
   const isByHand = readSignalId(orderRef) === undefined;
-  const exit = { ...order, quantity, account, isByHand };
+  const exit = { ...order, quantity, isByHand };
   const reply = await closePosition(account, exit, tools).catch(failUntouched);
   if (reply.success) return reply.order;
   const reasons = describeFailedExit(reply).reduceRight((next, first) =>

@@ -16,7 +16,7 @@ import { planPositionExit } from './plan-position-exit';
 import { planSignalExit, type StrategyTools } from './plan-signal-exit';
 
 /** A validated request. */
-export interface PositionExit extends Pick<PositionExitRequest, 'account' | 'execution'> {
+export interface PositionExit extends Pick<PositionExitRequest, 'execution'> {
   /** Its quantity is still to be planned. */
   payload: ManualOrderPayload;
   summary: ManualOrderSummary;

@@ -14,7 +14,10 @@ import type { PositionExit } from './plan-exit';
 
 const logger = createLogger('PositionExits');
 
-export function readExit(body: unknown, now: number): PositionExit {
+export function readExit(
+  body: unknown,
+  now: number,
+): PositionExit & Pick<PositionExitRequest, 'account'> {
   const fields = readRecord(body);
   const { account, execution } = fields as unknown as PositionExitRequest;
   if (!isRecord(account)) throw new InvalidInputError('The account of the position is required.');
