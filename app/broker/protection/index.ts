@@ -320,15 +320,14 @@ export function createProtection({
      */
     noteEntry(account: AccountName, sent: ManualOrderPayload): void {
       const known = find(account);
-      const isSameShare = ({ symbol }: Pick<LostOrder, 'symbol'>) =>
-        isSameSymbol(symbol, sent.symbol);
+      const isInSymbol = (order: LostOrder) => isSameSymbol(order.symbol, sent.symbol);
       const differenceTo = ({ remaining }: CancelledEntry) => Math.abs(remaining - sent.quantity);
       const [repeated] = (known.endedEntries ?? [])
         .map(({ order }) => order)
-        .filter((order) => isSameShare(order) && order.lmtPrice === sent.limitPrice)
+        .filter((order) => isInSymbol(order) && order.lmtPrice === sent.limitPrice)
         .toSorted((one, other) => differenceTo(one) - differenceTo(other));
       change(known, {
-        lost: known.lost.filter(({ order, isSold }) => !(isSold && isSameShare(order))),
+        lost: known.lost.filter(({ order, isSold }) => !(isSold && isInSymbol(order))),
         endedEntries: known.endedEntries?.filter(
           ({ order }) => order !== repeated || isOfStrategy(sent),
         ),
