@@ -113,6 +113,17 @@ describe('what a strategy has earned', () => {
     }
   });
 
+  test('begins with the commission of its entry, and leaves out Python strategies', async () => {
+    const executions = [
+      { ...fill('SELL', 4, 100, '2026-03-02T15:01:00.000Z'), orderRef: 'PYSTRAT-sig_1' },
+      { ...fill('BUY', 4, 101, '2026-03-02T15:02:00.000Z'), orderRef: 'PYSTRAT-sig_1-SL' },
+      { ...fill('BUY', 1, 101, '2026-03-02T15:03:00.000Z'), commission: 1 },
+    ];
+    const booked = await bookAccount(read(1, executions), async () => []);
+    const results = booked.executions.map(({ strategyPnL }) => strategyPnL);
+    expect(results).toEqual([undefined, undefined, -1]);
+  });
+
   test.each([
     ['tells', 90, 100],
     ['doesn’t tell, either', null, null],
