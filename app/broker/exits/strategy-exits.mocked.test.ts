@@ -55,7 +55,8 @@ test.each([
   if (!expected) expect(reply).toMatchObject({ code: 'NO_POSITION_LEFT' });
 });
 
-const ofDay = (day: number) => `strategy:dip:ETH-USD:2026-12-${day}T15:00:00.000Z`;
+const ofDay = (day: number, strategyId = 'dip') =>
+  `strategy:${strategyId}:ETH-USD:2026-12-${day}T15:00:00.000Z`;
 
 test('a strategy’s take-profit and stop-loss don’t outlive its exit, whatever the price', async () => {
   const openOrders = [target, stop].map((order) => ({ ...order, orderRef: ofDay(15) }));
@@ -202,11 +203,14 @@ test.each([
   ],
   [
     'follows also if others have bought meanwhile',
-    ofDay(16),
-    { onCancel: () => void (broker.position += 6) },
+    ofDay(16, 'a'),
+    {
+      openOrders: [{ ...ofYesterday, orderRef: ofDay(15, 'a') }],
+      onCancel: () => void broker.strategies.push(6),
+    },
     'buy 3',
   ],
-  ['of another strategy doesn’t wait', ofDay(16).replace('dip', 'a'), { isSlow: true }, 'buy 3'],
+  ['of another strategy doesn’t wait', ofDay(16, 'a'), { isSlow: true }, 'buy 3'],
   ['of the user’s doesn’t wait', 'MANUAL', { isSlow: true }, 'buy 3'],
   [
     'of the user’s doesn’t wait for that of a Python strategy',
