@@ -60,7 +60,7 @@ const protection = {
   forget: () => () => undefined,
   findLeftovers: () => [],
   listPastEntries: () => [],
-  noteEntry: () => undefined,
+  noteEntry: () => () => undefined,
 } as Partial<Protection> as Protection;
 const router = new BrokerRouter({
   protection,

@@ -47,7 +47,8 @@ export async function enterPosition(
   // Once there are shares again, an exit seems to be for them that was for others, however these have gone.
   if (account.protection.findLeftovers(account).some(({ order }) => isInSymbol(order)))
     await fitExits(account, payload.symbol, () => true);
+  const noteEntry = account.protection.noteEntry(account, payload);
   const result = await submit().catch(submitAlone);
-  account.protection.noteEntry(account, payload);
+  noteEntry();
   return result;
 }

@@ -137,9 +137,12 @@ test.each([
       broker.position = position;
       await router.readAccount();
     }
-    const earlierStops = [{ quantity, stopPrice: 95 }];
-    const { trades } = await router.readAccount();
-    expect(trades).toMatchObject({ missingExits: [{ quantity, earlierStops }] });
+    const missingExits = [{ quantity, earlierStops: [{ quantity, stopPrice: 95 }] }];
+    expect((await router.readAccount()).trades).toMatchObject({ missingExits });
+    // Also once the user has bought more here.
+    const entry = { symbol: 'ETH-USD', side: 'buy', orderType: 'market', quantity: 1 };
+    await router.submitOrder(buildManualOrderRequest(entry, now()).payload, {});
+    expect((await router.readAccount()).trades).toMatchObject({ missingExits });
   },
 );
 

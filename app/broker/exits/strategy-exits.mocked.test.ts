@@ -192,7 +192,7 @@ test.each([
   expect(broker.calls).toEqual(['cancel entry']);
 });
 
-test.each([
+test.each<[string, string, Partial<typeof broker>, string]>([
   ['follows once that is gone', ofDay(16), {}, 'buy 3'],
   ['isn’t sent while that may fill', ofDay(16), { isSlow: true }, 'EARLIER_ENTRY_OPEN'],
   [

@@ -315,23 +315,31 @@ export function createProtection({
     },
 
     /**
-     * Call it once an entry was sent: its shares lack no exit of those that were sold. At the price of one that was
-     * cancelled, it is that one, sent again: of several, the one of the most similar size.
+     * Call it before an entry is sent. Returns the function to call afterwards: its shares lack no exit of those that
+     * were sold. At the price of one that was cancelled, it is that one, sent again: of several, the one of the most
+     * similar size.
      */
-    noteEntry(account: AccountName, sent: ManualOrderPayload): void {
-      const known = find(account);
+    noteEntry(account: AccountName, sent: ManualOrderPayload): () => void {
       const isInSymbol = (order: LostOrder) => isSameSymbol(order.symbol, sent.symbol);
-      const differenceTo = ({ remaining }: CancelledEntry) => Math.abs(remaining - sent.quantity);
-      const [repeated] = (known.endedEntries ?? [])
-        .map(({ order }) => order)
-        .filter((order) => isInSymbol(order) && order.lmtPrice === sent.limitPrice)
-        .toSorted((one, other) => differenceTo(one) - differenceTo(other));
-      change(known, {
-        lost: known.lost.filter(({ order, isSold }) => !(isSold && isInSymbol(order))),
-        endedEntries: known.endedEntries?.filter(
-          ({ order }) => order !== repeated || isOfStrategy(sent),
-        ),
-      });
+      const isOfSold = ({ order, isSold }: LostExit) => isSold && isInSymbol(order);
+      // Those that are back already still lack it.
+      const lacking = find(account)
+        .lost.filter((exit) => isOfSold(exit) && exit.quantity > 0)
+        .map(({ abandonedAt: _, ...exit }) => exit);
+      return () => {
+        const known = find(account);
+        const differenceTo = ({ remaining }: CancelledEntry) => Math.abs(remaining - sent.quantity);
+        const [repeated] = (known.endedEntries ?? [])
+          .map(({ order }) => order)
+          .filter((order) => isInSymbol(order) && order.lmtPrice === sent.limitPrice)
+          .toSorted((one, other) => differenceTo(one) - differenceTo(other));
+        change(known, {
+          lost: [...known.lost.filter((exit) => !isOfSold(exit)), ...lacking],
+          endedEntries: known.endedEntries?.filter(
+            ({ order }) => order !== repeated || isOfStrategy(sent),
+          ),
+        });
+      };
     },
 
     /** Returns the displaced exits of a position, with the shares that lacked them when it was last read. */

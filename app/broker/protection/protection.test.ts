@@ -479,7 +479,7 @@ test('of several cancelled entries at one price, each is offered until it is sen
   exits.reportEntries(name, entries);
   const order = { symbol: 'BRK.B', side: 'buy', orderType: 'limit', limitPrice: 96 };
   const send = (quantity: number) =>
-    exits.noteEntry(name, buildManualOrderRequest({ ...order, quantity }, clock.time).payload);
+    exits.noteEntry(name, buildManualOrderRequest({ ...order, quantity }, clock.time).payload)();
   send(2);
   expect(await listOffered()).toEqual([5]);
   // The user wants fewer now.
