@@ -126,10 +126,10 @@ export class BrokerRouter {
     const account = await openAccount(provider, config, this.options.protection);
     const reading = await account.read();
     const { trades } = reading;
-    if (!trades.success) return reading;
-    for (const { orderId, symbol } of trades.openOrders)
+    if (trades.success) cancelPastEntries(account);
+    for (const { orderId, symbol } of (trades.success && trades.openOrders) || []) {
       this.symbolsOfOrders.set(`${provider.id} ${orderId}`, symbol);
-    cancelPastEntries(account);
+    }
     return reading;
   }
 
