@@ -129,7 +129,7 @@ export const personHappenings = {
       const jump = (percent: number, at: number) =>
         market.moves.push({ symbol: name, percent, at });
       // Whoever reads the notices the next morning sells them then.
-      if (details.isOvernight) return void jump(-3, closeOf(clock.now) + 1);
+      if (details.isOvernight) return void jump(-3, Math.max(clock.now, closeOf(clock.now)) + 1);
       jump(-3, clock.now + 1);
       await person.look(QUIET_MS + (broker.maxPriceAgeMs ?? 0));
       if (details.isOnPhone && broker.site) broker.site.trade(name, -sold);

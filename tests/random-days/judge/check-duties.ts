@@ -9,7 +9,7 @@ import type { Look } from '../day/computer';
 import type { Check, Evidence } from '.';
 import { couldWork, countHeld, countOwn, hasJustChanged } from './moments';
 import { ownPriceOf } from './prices';
-import { NEWS_MS } from './references';
+import { clientStrategyOf, NEWS_MS } from './references';
 
 const MINUTE_MS = 60_000;
 /** At the day's end, windows have been open for longer, and strategies have run several times. */
@@ -30,6 +30,8 @@ interface Duty {
   look: Look;
   /** Whether it asks for the same all the time. Whoever rejects that once isn't asked again. */
   isRepeated?: boolean;
+  /** Of an exit at a limit. */
+  limitPrice?: number | undefined;
 }
 
 /**
@@ -61,6 +63,7 @@ function isDone(evidence: Evidence, duty: Duty): boolean {
         ({ isEntry, matchedAt, sent }) => !isEntry && sent.placedAt >= since && matchedAt < until,
       ) ||
       isBeingClosed(evidence, duty) ||
+      isAtTarget(evidence, duty) ||
       isTold(evidence, duty)
     );
   if (action === 'run on') return isTold(evidence, duty);
@@ -86,6 +89,19 @@ function isBeingClosed(evidence: Evidence, { symbol, since, until }: Duty): bool
     .reduce((sum, { quantity, filled }) => sum + quantity - filled, 0);
   return shares > 0 && countHeld(evidence, symbol, until) - shares < 1;
 }
+
+/** Whether the strategy's take-profit waits at the price for which it wants to close, or at a nearer one. */
+const isAtTarget = ({ plan }: Evidence, { id, symbol, limitPrice, look }: Duty): boolean =>
+  limitPrice !== undefined &&
+  look.orders.some(
+    (order) =>
+      clientStrategyOf(order.orderRef) === id &&
+      order.symbol === symbol &&
+      order.side === sidesOf[plan.direction][1] &&
+      order.stopPrice === null &&
+      order.limitPrice !== null &&
+      (order.side === 'sell' ? order.limitPrice <= limitPrice : order.limitPrice >= limitPrice),
+  );
 
 /** Whether a window shows an order that nobody has sent, or why the strategy waits or came late. */
 export function isTold(
@@ -207,7 +223,8 @@ function listSingleExits(evidence: Evidence, id: string): Duty[] {
     );
     // Its entry may fill only then.
     const isHeld = before! > 0 && after! > Math.max(0, before! - (ask?.order.quantity ?? Infinity));
-    return isHeld ? [{ id, symbol, action: 'close', since, until, look }] : [];
+    const duty = { id, symbol, action: 'close', since, until, look } as const;
+    return isHeld ? [{ ...duty, limitPrice: ask?.order.limitPrice }] : [];
   });
 }
 

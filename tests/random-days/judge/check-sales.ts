@@ -86,10 +86,10 @@ function countStops(
     ({ limitPrice }: PlacedOrder) =>
     (price: number) =>
       limitPrice !== null && (side === 'sell' ? price < limitPrice : price > limitPrice);
-  // What has exits of its own opens a position.
+  // What has exits of its own opens a position, and those protect nothing before it has filled.
   const stops = orders
     .filter((order) => order.symbol === symbol && order.side === side && order.stopPrice !== null)
-    .filter(({ id }) => !orders.some(({ entryId }) => entryId === id));
+    .filter(({ id, entryId }) => !orders.some((one) => one.entryId === id || one.id === entryId));
   const sum = (some: readonly PlacedOrder[]) =>
     some.reduce((total, order) => total + order.quantity - order.filled, 0);
   const dead = sum(stops.filter((order) => prices.every(isBeyond(order))));

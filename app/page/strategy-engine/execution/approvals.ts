@@ -258,7 +258,10 @@ export function createApprovals({
       expireOutdated();
       const approval = listPending().find((one) => one.id === id);
       if (!approval) return;
-      const price = getInputs().findPrice?.(approval.symbol) ?? null;
+      const { lastPrice = null, lastUpdate } = getInputs().findQuote?.(approval.symbol) ?? {};
+      // A window that stood still may know none since the match. Then the server takes its own.
+      const isNew = Date.parse(lastUpdate ?? '') >= Date.parse(approval.createdAt);
+      const price = isNew ? lastPrice : null;
       // From the price of an hour ago, a market order's stop-loss in percent could sell the shares immediately.
       const payload = { ...approval.payload, referencePrice: price };
       const passedStop = describePassedStop(payload, price);

@@ -132,12 +132,16 @@ describe('an approval', () => {
     expect(page.getView()).toMatchObject({ pendingManualRecords: [{ createdAt: timeAt(20) }] });
   });
 
-  // Without a price in the page, the server takes its own.
-  test.each([107, null])('measures its exits from the price at its approval: %s', async (price) => {
+  test.each([
+    ['the page’s', 107, 60, 107],
+    ['the server’s, if the page has none', null, 60, null],
+    ['the server’s, if the page’s is older than the match', 107, -1, null],
+  ])('measures its exits from the newest price: %s', async (_, lastPrice, seconds, price) => {
     const page = await openPage();
     await page.evaluate([manual]);
     // The strategy no longer runs there.
-    page.update({ runs: [], riskLimits, fills: [], findPrice: () => price });
+    const findQuote = () => ({ lastPrice, lastUpdate: timeAt(seconds) });
+    page.update({ runs: [], riskLimits, fills: [], findQuote });
     const submit = vi.spyOn(server.api, 'submitOrder');
     await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
     const order = { referencePrice: price, stopLoss: { percent: 2 } };

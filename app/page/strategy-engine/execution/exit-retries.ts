@@ -27,13 +27,14 @@ export function wasClosedSince(
   fills: readonly BrokerExecution[],
 ): boolean {
   if (!position?.quantity) return false;
-  const before = position.quantity;
+  const { quantity: before, fills: seen } = position;
+  /** The position that the strategy saw may have lacked shares that had just been bought. */
+  const wasUnseen = ({ action, orderRef }: BrokerExecution) =>
+    seen && orderRef !== null && !(orderRef in seen) && (action === 'BUY') === before > 0;
   let held = before;
   return fills
-    .filter(
-      (fill) =>
-        isSameSymbol(fill.symbol, symbol) && Date.parse(fill.execTime) > Date.parse(createdAt),
-    )
+    .filter((fill) => isSameSymbol(fill.symbol, symbol))
+    .filter((fill) => Date.parse(fill.execTime) > Date.parse(createdAt) || wasUnseen(fill))
     .toSorted((first, next) => Date.parse(first.execTime) - Date.parse(next.execTime))
     .some(({ action, quantity, orderRef }) => {
       const after = held + (action === 'BUY' ? quantity : -quantity);

@@ -2,6 +2,7 @@ import type { BrokerExecution } from '../../../shared/broker-records';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import type { WatchItemSnapshot } from '../context/context-input';
 import type { PreLiveRiskLimits } from '../safety/risk-limits';
 import type { listRecords } from './desk-view';
 import type { ExecutionApi } from './execution-api';
@@ -17,8 +18,8 @@ export interface ExecutionInputs {
   strategies?: readonly ClientStrategyDocument[] | undefined;
   /** Today's fills of the account; null if they can't be read. */
   fills: readonly BrokerExecution[] | null;
-  /** Returns the newest price. Not every strategy still runs where it has asked for an order. */
-  findPrice?: (symbol: string) => number | null;
+  /** Returns the newest price that the page knows. Not every strategy still runs where it has asked for an order. */
+  findQuote?: (symbol: string) => Pick<WatchItemSnapshot, 'lastPrice' | 'lastUpdate'>;
 }
 
 /** What all parts of the desk that decide on orders use. */

@@ -42,7 +42,7 @@ export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => 
     riskLimits,
     fills,
     strategies,
-    findPrice: (symbol) => readQuote(desk, symbol).lastPrice ?? null,
+    findQuote: (symbol) => readQuote(desk, symbol),
   });
   const { records } = execution;
 
