@@ -9,7 +9,7 @@ import { currentPriceOf } from '../orders/position';
 import { moneyText } from '../money-text';
 import { buildPreLiveSafetyReport, findBlockers, needsUser } from '../safety/safety-report';
 import type { Execution, Journal } from './journal';
-import { hasNoOrder, isOfCode, refuse, strategySymbolKey, withoutFigures } from './records';
+import { hasNoOrder, isSurplus, refuse, strategySymbolKey, withoutFigures } from './records';
 import { summarizeToday } from './trades-today';
 import type { DeskParts } from './types';
 
@@ -75,7 +75,7 @@ export function isReported(
   const own = executions.filter(
     (one) => one.isOwn && strategySymbolKey(one.record) === strategySymbolKey(refused),
   );
-  const orders = isOfCode(refused) ? [] : own.filter(({ isSent }) => isSent);
+  const orders = isSurplus(refused) ? [] : own.filter(({ isSent }) => isSent);
   const lastOrderAt = Math.max(...orders.map(({ changedAt }) => changedAt));
   return own.some(
     ({ record, changedAt }) =>
