@@ -18,6 +18,7 @@ test('a live exit signal without an order is reported while there is a position'
   for (const actions of [[], [signal]])
     expect(list({ position: 40, actions })).toMatchObject([refused]);
   expect(list({ actions: [signal] })).toEqual([]);
+  expect(list({ position: 40, signal: 'long' })).toEqual([]);
   const nothing = act({ side: 'sell', quantity: 0 }, signal);
   expect(list({ position: 40, actions: [nothing] })).toEqual([]);
   expect(list({ position: 40, actions: [signal], definition: shares })).toEqual([]);

@@ -154,6 +154,8 @@ describe('the entry rule of a definition', () => {
   const close = { ...entry, side: 'close' } as const;
   const waiting = { role: 'parent', orderRef: 'strategy:s1:AAPL:earlier' } as const;
   const out = { type: 'signal', summary: 'Out.', signal: 'exit' } as const;
+  const up = { type: 'signal', summary: 'Up.', signal: 'long' } as const;
+  const cancel = { type: 'cancel_order', summary: 'Too late.' } as const;
   const flatten = act({ side: 'sell' }, { type: 'close_position' });
   test.each<[string, ClientStrategyDefinition, Match, string | null]>([
     ['opens a position', { entry }, {}, 'entry buy 10'],
@@ -174,6 +176,8 @@ describe('the entry rule of a definition', () => {
       null,
     ],
     ['opens a position without a signal', { entry }, { signal: null }, 'entry buy 10'],
+    ['opens one on a signal without an order', { entry }, { actions: [up] }, 'entry buy 10'],
+    ['doesn’t open while the code cancels its entries', { entry }, { actions: [cancel] }, null],
     ['doesn’t open when an action has nothing to close', { entry }, { actions: [flatten] }, null],
     ['sends nothing if disabled', { entry: { ...entry, enabled: false } }, {}, null],
     ['converts position cash to shares', cash, { price: 333 }, 'entry buy 3'],
