@@ -114,6 +114,8 @@ test('a request to close without an order closes the position, unless it would b
   expect(close({ position: -3 }, 'alert')).toBe('exit buy 3');
   expect(close({})).toBeNull();
   expect(close({ position: 40 }, 'live')).toBeNull();
+  const signal = { type: 'signal', summary: 'Up.' } as const;
+  expect(summarize({ definition: shares, actions: [signal], position: 40 })).toBeNull();
 });
 
 test.each<[object, string | null]>([
