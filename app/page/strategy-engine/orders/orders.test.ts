@@ -19,6 +19,7 @@ describe('the quantity of an action’s order', () => {
   test.each<[string, object, Match, string | null]>([
     ['its own quantity', { quantity: '25' }, {}, 'entry buy 25'],
     ['whole shares', { quantity: 200 / 3 }, {}, 'entry buy 66'],
+    ['less than one, which the server refuses', { quantity: 0.5 }, {}, 'entry buy 0.5'],
     ['what its positionCash buys', { positionCash: 1000, referencePrice: 333 }, {}, 'entry buy 3'],
     ['what its notional buys at the current price', { notional: 1000 }, {}, 'entry buy 10'],
     ['null for less than a share', { positionCash: 1000 }, { price: 1200 }, null],
