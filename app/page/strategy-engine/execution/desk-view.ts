@@ -6,7 +6,7 @@ import { isAnswered, isHidden, type Execution } from './journal';
 import {
   hasNoOrder,
   hasOrder,
-  isOfCode,
+  isSurplus,
   isRefusedFor,
   isSameEtDayRecord,
   pendingIntentKey,
@@ -59,7 +59,7 @@ export function listRecords(executions: readonly Execution[], now: number) {
     ({ hasCard, record }) => hasCard && record.error !== null && !isDelayed(record),
     (newer, one) =>
       hasNoOrder(one.record) &&
-      !isOfCode(one.record) &&
+      !isSurplus(one.record) &&
       newer.hasCard &&
       (isSameIntent(newer, one) || isStopOfNextDay(newer, one)),
   );

@@ -37,7 +37,7 @@ export function createEntryCancels({
         limitPrice,
         stopPrice,
       } as const;
-      const record = makeRecord(run, entry, orderId);
+      const record = makeRecord(run, entry, `cancel-${orderId}`);
       const explanation = explain([codedText('CANCEL_FAILED', { reason })]);
       const failed = { ...record, status: 'error', outcome: 'unknown', ...explanation } as const;
       journal.note(failed, { hasCard: true });

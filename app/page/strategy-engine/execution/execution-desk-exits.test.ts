@@ -8,6 +8,7 @@ import {
   setUpServerAndClock,
   timeAt,
 } from '../fixtures/desk-page';
+import { act } from '../fixtures/make-action';
 import { completeDefinition, makeMatch, paperAccount, type Match } from '../fixtures/make-match';
 import { findReachedLimit } from './refusals';
 
@@ -304,6 +305,19 @@ describe('an exit', () => {
     expect(page.getView()).toMatchObject({
       failedRecords: [],
       pendingManualRecords: [{ payload: { side: 'sell', quantity: 100 } }],
+    });
+  });
+
+  test('that may no longer go out by itself is reported if the user couldn’t send it, either', async () => {
+    const page = await openPage();
+    server.exitFailure = { outcome: 'refused', code: 'APPROVAL_NEEDED' };
+    const stopLoss = { orderId: 7, symbol: 'AAPL', action: 'SELL', orderType: 'STP LMT' } as const;
+    const actions = [act({ side: 'sell', orderType: 'limit', limitPrice: 105, quantity: 100 })];
+    const openOrders = [{ ...stopLoss, remaining: 100, filled: 0 }];
+    await page.evaluate([{ position: 100, actions, openOrders }]);
+    expect(page.getView()).toMatchObject({
+      failedRecords: [{ reasons: [{ code: 'EXITS_IN_THE_WAY' }] }],
+      pendingManualRecords: [],
     });
   });
 

@@ -12,6 +12,7 @@ import {
   setUpServerAndClock,
   timeAt,
 } from '../fixtures/desk-page';
+import { act } from '../fixtures/make-action';
 import { makeMatch, completeDefinition, paperAccount, type Match } from '../fixtures/make-match';
 import { outcomeUnknown } from './journal';
 import { OtherAccountError } from '../strategy-account';
@@ -37,6 +38,13 @@ test('cancels the strategy’s own entries when it asks for that, each once', as
   await page.evaluate([{ actions, openOrders }]);
   const problem = "The strategy wanted to cancel this order, but couldn't: Away";
   expect(page.getView().failedRecords.map(({ error }) => error)).toEqual([problem]);
+
+  // Both are named, whatever the number of the order.
+  await vi.advanceTimersByTimeAsync(60_000);
+  const others = [act({ side: 'lnog' }), act({ quantity: 5 })];
+  await page.evaluate([{ actions: [...actions, ...others], openOrders }]);
+  const codes = page.getView().failedRecords.map(({ reasons }) => reasons?.[0]?.code);
+  expect(codes).toEqual(expect.arrayContaining(['ONE_ORDER_AT_A_TIME', 'CANCEL_FAILED']));
 });
 
 describe('a live strategy', () => {

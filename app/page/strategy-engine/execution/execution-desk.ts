@@ -125,11 +125,10 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     findLastAccount: (strategyId: string) =>
       journal
         .list()
-        .map(({ record }) => record)
         .findLast(
-          ({ account, payload, ...record }) =>
-            record.strategyId === strategyId && account && payload.intent !== 'exit',
-        )?.account,
+          ({ record }) =>
+            record.strategyId === strategyId && record.account && record.payload.intent !== 'exit',
+        )?.record.account,
 
     approveRecord: (id: string) => approvals.approve(id),
     rejectRecord: (id: string) => approvals.decide(id, 'rejected'),

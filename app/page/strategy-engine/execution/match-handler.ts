@@ -1,4 +1,4 @@
-import { codedText, type CodedText } from '../../../shared/coded-texts';
+import { codedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
 import { wholePosition } from '../../../shared/exit-cover';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
@@ -14,8 +14,8 @@ import { createEntryCancels } from './entry-cancels';
 import { RETRY_MS } from './exit-retries';
 import type { LiveOrders } from './live-orders';
 import { findOverlap, isAtLimit, isAlreadyExiting } from './overlap-guard';
-import { executionKeyOf, makeRecord, refuse, strategySymbolKey } from './records';
-import { findRefusal, isReported, type Refusal } from './refusals';
+import { executionKeyOf, makeRecord, strategySymbolKey } from './records';
+import { findRefusal, reportRefusal, type Refusal } from './refusals';
 import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;
@@ -66,11 +66,6 @@ export function createMatchHandler({
     return wholePosition(run.context.position?.position ?? 0);
   }
 
-  function reportRefusal(record: Execution, reason: CodedText, hasCard = true): void {
-    const refused = refuse(record, reason);
-    if (!isReported(journal.list(), refused)) journal.note(refused, { hasCard });
-  }
-
   /** Returns why an entry comes too soon after another order of the strategy. The server delays exits. */
   function findEarlierOrder(record: Execution): Refusal | null {
     const isExiting = liveOrders.listWaitingExits(record).some((exit) => !letsPass(exit, record));
@@ -87,7 +82,7 @@ export function createMatchHandler({
     if (earlier) {
       // A match leads to one order, and this one's was another.
       if (isExit && !closesSameSide(earlier, record))
-        reportRefusal(record, codedText('SIGNAL_USED'));
+        reportRefusal(journal, record, codedText('SIGNAL_USED'));
       return;
     }
     // An order under way counts as a trade, and would seem to use up the limit.
@@ -95,7 +90,7 @@ export function createMatchHandler({
     if (!refusal) void liveOrders.send(record, () => recheck(run, record));
     // Other strategies ask again, if there is still a reason at the current price.
     else if (isExit && record.asksOnce) liveOrders.postpone(record, refusal.reason);
-    else reportRefusal(record, refusal.reason, refusal.needsCard);
+    else reportRefusal(journal, record, refusal.reason, refusal.needsCard);
   }
 
   return function handleRun(run: ClientStrategyEvaluation): void {
@@ -111,19 +106,20 @@ export function createMatchHandler({
     approvals.endRejections(run, intent);
     cancelEntries(run);
     refused.forEach(({ intent: order, refusal }, index) =>
-      reportRefusal(makeRecord(run, order, index), refusal),
+      reportRefusal(journal, makeRecord(run, order, index), refusal),
     );
     if (!intent) return;
     const record = makeRecord(run, intent);
     const isEntry = record.payload.intent !== 'exit';
     // It was meant for that time's price.
     const isTooLate = report.isLate && (isEntry || report.result.actions.some(asksToEnter));
-    if (context.accountStatus === 'none') reportRefusal(record, codedText('BROKER_NOT_SET_UP'));
+    if (context.accountStatus === 'none')
+      reportRefusal(journal, record, codedText('BROKER_NOT_SET_UP'));
     else if (isTooLate || (isEntry && journal.hasEnteredBefore(record))) {
       const reason = codedText(isTooLate ? 'TOO_LATE_FOR_ENTRY' : 'SIGNAL_USED');
       // A page that starts restores the last match, which may repeat what the user has been asked.
       const isKnown = journal.findEarlier(record) ?? approvals.findKnown(record);
-      if (!isKnown) reportRefusal(record, reason);
+      if (!isKnown) reportRefusal(journal, record, reason);
     } else if (
       isAlreadyExiting(journal.list(), liveOrders.listWaitingExits(record), record, now())
     ) {
@@ -131,12 +127,11 @@ export function createMatchHandler({
       // A page that starts restores the last match, whose exit may still wait.
       const isLost = record.asksOnce && isAtLimit(record) && !journal.findEarlier(record);
       const refusal = isLost && findEarlierOrder(record);
-      if (refusal) reportRefusal(record, refusal.reason, refusal.needsCard);
+      if (refusal) reportRefusal(journal, record, refusal.reason, refusal.needsCard);
     } else if (isLive) {
       handleLive(run, record);
     } else if (!journal.findEarlier(record)) {
-      const refusal = approvals.request(record);
-      if (refusal) reportRefusal(record, refusal.reason, refusal.needsCard);
+      approvals.request(record);
     }
   };
 }

@@ -94,8 +94,8 @@ export const hasNoOrder = ({ status, outcome }: StrategyExecutionRecord): boolea
 export const isRefusedFor = (record: StrategyExecutionRecord, ...codes: string[]): boolean =>
   hasNoOrder(record) && (record.reasons ?? []).some(({ code }) => codes.includes(code ?? ''));
 
-/** Whether the strategy's code asks for more than it gets, whatever becomes of its other orders: a card a day says so. */
-export const isOfCode = (record: StrategyExecutionRecord): boolean =>
+/** Whether it is an order beside the strategy's one. A card a day says so, whatever becomes of that. */
+export const isSurplus = (record: StrategyExecutionRecord): boolean =>
   isRefusedFor(record, 'ONE_ORDER_AT_A_TIME');
 
 /** Whether another order closes the exit's shares, or has closed them. That one is reported itself. */

@@ -8,8 +8,8 @@ import { describePassedStop } from '../orders/passed-stop';
 import { currentPriceOf } from '../orders/position';
 import { moneyText } from '../money-text';
 import { buildPreLiveSafetyReport, findBlockers, needsUser } from '../safety/safety-report';
-import type { Execution } from './journal';
-import { hasNoOrder, isOfCode, strategySymbolKey, withoutFigures } from './records';
+import type { Execution, Journal } from './journal';
+import { hasNoOrder, isSurplus, refuse, strategySymbolKey, withoutFigures } from './records';
 import { summarizeToday } from './trades-today';
 import type { DeskParts } from './types';
 
@@ -75,10 +75,21 @@ export function isReported(
   const own = executions.filter(
     (one) => one.isOwn && strategySymbolKey(one.record) === strategySymbolKey(refused),
   );
-  const orders = isOfCode(refused) ? [] : own.filter(({ isSent }) => isSent);
+  const orders = isSurplus(refused) ? [] : own.filter(({ isSent }) => isSent);
   const lastOrderAt = Math.max(...orders.map(({ changedAt }) => changedAt));
   return own.some(
     ({ record, changedAt }) =>
       hasNoOrder(record) && changedAt >= lastOrderAt && reasonOf(record) === reasonOf(refused),
   );
+}
+
+/** Notes why an order isn't sent. */
+export function reportRefusal(
+  journal: Journal,
+  record: StrategyExecutionRecord,
+  reason: CodedText,
+  hasCard = true,
+): void {
+  const refused = refuse(record, reason);
+  if (!isReported(journal.list(), refused)) journal.note(refused, { hasCard });
 }

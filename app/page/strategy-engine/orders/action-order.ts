@@ -151,7 +151,6 @@ export function actionToOrderIntent(
     takeProfit: takeProfit as TakeProfitRequest | undefined,
     enableStopLoss: stopLoss !== undefined,
     stopLoss: stopLoss as StopLossRequest | undefined,
-    // Authors who set a reference keep track of their orders themselves.
     orderRef: readText(described.orderRef) || null,
   };
 }

@@ -44,7 +44,7 @@ export function capByPosition(
   quantity: number,
   { side, isExit, position }: { side: OrderSide; isExit: boolean; position: number },
 ): number {
-  if (side === 'buy') return isExit ? Math.min(quantity, Math.max(0, -position)) : quantity;
-  if (position === 0) return isExit ? 0 : quantity;
-  return Math.min(quantity, Math.max(0, position));
+  if (isExit) return Math.min(quantity, Math.max(0, side === 'sell' ? position : -position));
+  // A short position can't be enlarged.
+  return side === 'sell' && position < 0 ? 0 : quantity;
 }

@@ -19,6 +19,7 @@ describe('the quantity of an action’s order', () => {
   test.each<[string, object, Match, string | null]>([
     ['its own quantity', { quantity: '25' }, {}, 'entry buy 25'],
     ['whole shares', { quantity: 200 / 3 }, {}, 'entry buy 66'],
+    ['less than one, which the server refuses', { quantity: 0.5 }, {}, 'entry buy 0.5'],
     ['what its positionCash buys', { positionCash: 1000, referencePrice: 333 }, {}, 'entry buy 3'],
     ['what its notional buys at the current price', { notional: 1000 }, {}, 'entry buy 10'],
     ['null for less than a share', { positionCash: 1000 }, { price: 1200 }, null],
@@ -114,6 +115,8 @@ test('a request to close without an order closes the position, unless it would b
   expect(close({ position: -3 }, 'alert')).toBe('exit buy 3');
   expect(close({})).toBeNull();
   expect(close({ position: 40 }, 'live')).toBeNull();
+  const signal = { type: 'signal', summary: 'Up.' } as const;
+  expect(summarize({ definition: shares, actions: [signal], position: 40 })).toBeNull();
 });
 
 test.each<[object, string | null]>([
@@ -154,6 +157,8 @@ describe('the entry rule of a definition', () => {
   const close = { ...entry, side: 'close' } as const;
   const waiting = { role: 'parent', orderRef: 'strategy:s1:AAPL:earlier' } as const;
   const out = { type: 'signal', summary: 'Out.', signal: 'exit' } as const;
+  const up = { type: 'signal', summary: 'Up.', signal: 'long' } as const;
+  const cancel = { type: 'cancel_order', summary: 'Too late.' } as const;
   const flatten = act({ side: 'sell' }, { type: 'close_position' });
   test.each<[string, ClientStrategyDefinition, Match, string | null]>([
     ['opens a position', { entry }, {}, 'entry buy 10'],
@@ -174,6 +179,8 @@ describe('the entry rule of a definition', () => {
       null,
     ],
     ['opens a position without a signal', { entry }, { signal: null }, 'entry buy 10'],
+    ['opens one on a signal without an order', { entry }, { actions: [up] }, 'entry buy 10'],
+    ['doesn’t open while the code cancels its entries', { entry }, { actions: [cancel] }, null],
     ['doesn’t open when an action has nothing to close', { entry }, { actions: [flatten] }, null],
     ['sends nothing if disabled', { entry: { ...entry, enabled: false } }, {}, null],
     ['converts position cash to shares', cash, { price: 333 }, 'entry buy 3'],

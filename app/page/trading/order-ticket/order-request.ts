@@ -4,6 +4,7 @@ import { brokerTraits } from '../../../shared/broker-traits';
 import { countShares, isStopOrder } from '../../../shared/exit-cover';
 import type { ManualOrderRequest } from '../../../shared/manual-orders';
 import { findOrderEnd, timeInForceOf } from '../../../shared/order-day-end';
+import { isSentAtMarket } from '../../../shared/strategy-order-rules';
 import { isCryptoPair } from '../../../shared/symbols';
 import type { TicketFigures } from './order-figures';
 import { coverOfHost, signalOf, type Ticket, type TicketHost } from './ticket';
@@ -16,7 +17,7 @@ export function decideTerms(
   now: number,
 ) {
   const { symbol } = host;
-  const { side, orderType } = ticket;
+  const { side, orderType, locksPrice } = ticket;
   const { held: closable, exits } = coverOfHost(host, side);
   const signal = signalOf(ticket);
   const entryRef = signal && !signal.isExit ? signal.orderRef : null;
@@ -45,6 +46,8 @@ export function decideTerms(
     isSecondStop,
     /** The reference of the signal whose entry it is. */
     entryRef,
+    /** It fills at whatever the price is. */
+    isAtMarket: isSentAtMarket({ orderType, lockCapturedPrice: locksPrice }),
     /** It may fill outside regular hours. */
     outsideRth,
     tif,

@@ -2,7 +2,6 @@ import { CircleAlert, CircleCheck, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { etTimeOf } from '../../../shared/market-time';
 import { endOfDay } from '../../../shared/order-day-end';
-import { isSentAtMarket } from '../../../shared/strategy-order-rules';
 import { isCryptoPair } from '../../../shared/symbols';
 import { isRegularSession } from '../../../shared/trading-calendar';
 import { absentFigure, formatFixed, formatMoment } from '../../foundation/format';
@@ -111,7 +110,7 @@ export function TicketSummary(props: TicketSummaryProps) {
   const pricing = { orderType: ticket.orderType, lockCapturedPrice: ticket.locksPrice };
   const obstacle = describeObstacle(t, props);
   const isNewOrder = edit === null && quantity > 0;
-  const canWait = isNewOrder && account.kind !== null && !isSentAtMarket(pricing);
+  const canWait = isNewOrder && account.kind !== null && !terms.isAtMarket;
   // On half days, that is earlier.
   const closesAt = etTimeOf(endOfDay({ symbol, outsideRth: false }, now))?.slice(0, 5);
 
