@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import type { BrokerExecution } from '../../../shared/broker-records';
 import {
   manual,
   openPage,
@@ -8,7 +9,7 @@ import {
   timeAt,
 } from '../fixtures/desk-page';
 import { act } from '../fixtures/make-action';
-import { makeMatch, type Match } from '../fixtures/make-match';
+import { makeMatch, paperAccount, type Match } from '../fixtures/make-match';
 
 setUpServerAndClock();
 
@@ -238,4 +239,53 @@ describe('the approval of an exit', () => {
       });
     },
   );
+});
+
+describe('an exit', () => {
+  const entry = { enabled: true, side: 'close', quantityMode: 'position_size' } as const;
+  const leave: Match = { position: 100, definition: { ...manual.definition, entry } };
+
+  test.each([
+    ['the position has shrunk', 30, 'sell 30', null],
+    ['the position has grown', 150, 'sell 100', null],
+    ['the position is closed', 0, '', 'Nothing to close.'],
+    ['the position is reversed', -5, '', 'Nothing to close.'],
+  ])('that is approved when %s', async (_, position, order, error) => {
+    const page = await openPage();
+    await page.evaluate([leave]);
+    server.positions = { AAPL: position };
+    await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
+    expect(server.lastOrder).toBe(order);
+    expect(page.outcomes()).toEqual([[error ? 'error' : 'live_submitted', error]]);
+  });
+
+  test('that waits for the user outlasts trades in another account', async () => {
+    const page = await openPage();
+    await page.evaluate([leave]);
+    const sale = { symbol: 'AAPL', action: 'SELL', quantity: 100, execTime: timeAt(60) };
+    for (const [tradingMode, waiting] of [
+      ['live', 1],
+      ['paper', 0],
+    ] as const) {
+      const account = { ...paperAccount, tradingMode };
+      await page.evaluate([{ account }], [sale as BrokerExecution]);
+      await vi.advanceTimersByTimeAsync(60_000);
+      expect(page.getView().pendingManualRecords).toHaveLength(waiting);
+    }
+  });
+
+  test('that waits for the user outlasts a sale that leaves shares which were just bought', async () => {
+    const page = await openPage();
+    await page.evaluate([leave]);
+    const fill = { symbol: 'AAPL', orderRef: 'other' } as BrokerExecution;
+    const fills: BrokerExecution[] = [
+      { ...fill, action: 'BUY', quantity: 50, execTime: timeAt(-4) },
+      { ...fill, action: 'SELL', quantity: 100, execTime: timeAt(14) },
+    ];
+    await page.evaluate([{ ...leave, position: 50, isMatched: false }], fills);
+    expect(page.getView().pendingManualRecords).toHaveLength(1);
+    fills.push({ ...fill, action: 'SELL', quantity: 50, execTime: timeAt(20) });
+    await page.evaluate([{ definition: leave.definition, isMatched: false }], fills);
+    expect(page.getView().pendingManualRecords).toEqual([]);
+  });
 });
