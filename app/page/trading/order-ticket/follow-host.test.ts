@@ -293,10 +293,23 @@ it('keeps a sent order for a while or until another symbol, so that no second cl
   expect(follow(moveOn(sent), filled)).toMatchObject(closing);
   // Whoever comes back later may want to close the position.
   expect(follow(sent, filled, 20 * MINUTE_MS)).toMatchObject(closing);
-  // A rejected stop-loss is still news then.
-  const warning = { ...message, tone: 'warning' } as const;
-  const warned = follow({ ...sent, message: warning }, filled, 20 * MINUTE_MS);
-  expect(warned).toMatchObject({ quantity: '', message: warning });
+  // A rejected stop-loss or a change of the account is still news then.
+  for (const tone of ['warning', 'error'] as const) {
+    const news = { ...message, tone };
+    const told = follow({ ...sent, message: news }, filled, 20 * MINUTE_MS);
+    expect(told).toMatchObject({ quantity: '', message: news });
+  }
+});
+
+it('asks about an old order also if its account has never loaded', () => {
+  const loading = { shownAccount: undefined };
+  const typed = enterFields(follow(undefined, loading), { quantity: '7' });
+  expect(follow(typed, loading, 10 * MINUTE_MS)).toMatchObject({ stage: 'prepared' });
+  const old = follow(typed, loading, 20 * MINUTE_MS);
+  expect(old).toMatchObject({ stage: 'old', quantity: '7' });
+  expect(follow(enterFields(old, { quantity: '8' }), loading, 20 * MINUTE_MS).stage).toBe(
+    'prepared',
+  );
 });
 
 it.each<[string, Partial<TicketHost>, Partial<TicketHost>, Partial<TicketHost>, number?]>([

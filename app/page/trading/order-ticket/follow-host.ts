@@ -48,8 +48,8 @@ function resumeOrder(left: Ticket, now: number): Ticket | null {
   const { stage, beforeEdit, message } = left;
   const ticket = { ...left, marketPrice: '', seenAt: now, isLeft: false };
   const isOver = stage === 'sent' && isOld(left, now);
-  // The warning may have come while nobody looked, such as that a stop-loss was rejected.
-  if (isOver && message?.tone === 'warning') return clearOrder(ticket, message);
+  // It may have come while nobody looked, such as that a stop-loss was rejected, or that the account is another one.
+  if (isOver && message && message.tone !== 'success') return clearOrder(ticket, message);
   // What a finished edit had replaced is still unsent.
   if (isOver || stage === 'proposed') return beforeEdit && resumeOrder(beforeEdit, now);
   if (stage === 'sending' || stage === 'sent') return ticket;
@@ -130,7 +130,7 @@ export function followHost(state: Tickets, host: TicketHost, now: number): Ticke
     const held = findHeld(next, host);
     // The reply tells what a change during the request means for the order.
     if (next.held !== held && next.stage !== 'sending') next = followPosition(next, held);
-  }
+  } else if (isUnsent(next) && isOld(next, now)) next = { ...next, stage: 'old' };
   if (state.account && hasSwitched(state, place))
     next = holdBack(next, accountChanged(state.account));
   if (isFor(symbol, orderToEdit) && next.edit !== orderToEdit) next = applyEdit(next, orderToEdit);

@@ -66,8 +66,8 @@ export const isUnsent = ({ stage }: Ticket) => stage === 'prepared' || stage ===
 
 /** Returns what became of the order. Until it is sent, tells what another screen has prepared. */
 export function messageOf(ticket: Ticket): TicketMessage | null {
-  const { message, edit, prefill } = ticket;
-  if (message) return message;
+  const { message, stage, edit, prefill } = ticket;
+  if (message || stage === 'sending') return message;
   // Dragged on the chart: its line is at the new price already.
   if (edit) return edit.newPrice === edit.originalPrice ? null : readyToModify(edit);
   return prefill?.source && prefill.side === ticket.side ? prefilled(prefill.source) : null;
