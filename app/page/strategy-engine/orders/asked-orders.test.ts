@@ -157,6 +157,24 @@ test.each<[string, object]>([
   ]);
 });
 
+test('a sale that was to follow a purchase opens no short position without that', () => {
+  const purchase = act({ side: 'buy', quantity: 5, takeProfit: 104 });
+  const sale = act({ side: 'sell', quantity: 5, orderType: 'stop', stopPrice: 95 });
+  const match = { definition, actions: [purchase, sale] };
+  expect(buildOrder(match)).toBeNull();
+  expect(listRefused(match)).toMatchObject([
+    { intent: { side: 'buy' } },
+    { intent: { side: 'sell' } },
+  ]);
+  // Nor does it close the user's shares where the strategy no longer enters.
+  const actions = [
+    act({ side: 'buy', quantity: 5 }),
+    act({ side: 'sell', intent: 'exit', quantity: 5 }),
+  ];
+  const run = { ...makeMatch({ actions }), isExitOnly: true };
+  expect(buildStrategyOrder(run, 'key').intent).toBeNull();
+});
+
 test('a price that isn’t known is not left out', () => {
   const refused = [{ refusal: { code: 'UNKNOWN_ORDER_PRICE', values: { name: 'limitPrice' } } }];
   for (const side of ['buy', 'sell']) {

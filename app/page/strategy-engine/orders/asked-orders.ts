@@ -101,17 +101,16 @@ const contrarySignals = { buy: ['short', 'exit'], sell: ['long', 'exit'] };
  */
 function isForRule({ actions, signal }: StrategyEvaluationResult, side?: string): boolean {
   const closes = side === 'close';
-  const opens = closes ? undefined : readSide(side);
   const asksForOther = actions.some(
     (action) =>
       readDescription(action) ||
       (action.type === 'close_position' && !closes) ||
       action.type === 'cancel_order',
   );
+  if (asksForOther) return false;
+  const opens = closes ? undefined : readSide(side);
   const signals = [signal, ...actions.map((action) => action.signal)];
-  return (
-    !asksForOther && !signals.some((one) => one && opens && contrarySignals[opens].includes(one))
-  );
+  return !signals.some((one) => one && opens && contrarySignals[opens].includes(one));
 }
 
 /** Whether the match asks to close a position, and not for 0 shares. */
@@ -170,7 +169,7 @@ export function listAskedOrders(run: ClientStrategyEvaluation): AskedOrder[] {
     const read = () => readIn(context) ?? (later && readIn(later));
     const orders = ask(readDescription(action) ?? {}, isExitAction(action, signal), read);
     const [opening] = orders;
-    if (opening && !opening.refusal && positionOf(context) === 0)
+    if (opening && !opening.refusal && !run.isExitOnly && positionOf(context) === 0)
       later ??= openPosition(context, opening.intent);
     return orders.map((order) => ({ ...order, needsApproval }));
   });

@@ -7,7 +7,7 @@ import type {
 } from '../../../shared/strategy-evaluations';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { makeOrderRef } from '../../../shared/strategy-order-rules';
-import { listAskedOrders, type RefusedOrder } from './asked-orders';
+import { listAskedOrders, type AskedOrder, type RefusedOrder } from './asked-orders';
 import { addExitRules } from './exit-rules';
 import { toPositive } from './position-cash';
 import { currentPriceOf, tradedContextOf } from './position';
@@ -88,7 +88,12 @@ export function buildStrategyOrder(
   const asked = listAskedOrders(run).filter(
     ({ intent }) => !isExitOnly || intent.intent === 'exit',
   );
-  const first = asked.find(({ refusal }) => !refusal);
+  const entries = asked.filter(({ intent }) => intent.intent !== 'exit');
+  // The sale that was to follow a refused purchase would open a short position.
+  const followsRefused = (order: AskedOrder) =>
+    entries.includes(order) &&
+    entries.some(({ intent, refusal }) => refusal && intent.side !== order.intent.side);
+  const first = asked.find((order) => !order.refusal && !followsRefused(order));
   const refused = asked.flatMap(({ intent, refusal }) => {
     if (refusal) return { intent, refusal };
     const isSent = first && isSameOrder(intent, first.intent);
