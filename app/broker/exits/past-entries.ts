@@ -9,7 +9,7 @@ import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { isClientStrategy, readOwner } from '../../shared/strategy-order-rules';
 import { isBeingCancelled } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
-import type { NamedAccount } from '../open-account';
+import { UnreadableAccountError, type NamedAccount } from '../open-account';
 import { waitUntilGone } from './give-way';
 
 /** Call it after each reading, which doesn't wait for the broker. An entry that stays is tried again. */
@@ -45,6 +45,7 @@ export async function waitForPastEntry(
   const held = countHeld();
   const isPast = ({ orderId }: BrokerOrder) => past.some((entry) => entry.orderId === orderId);
   await waitUntilGone(account, isPast, PAUSES_MS).catch((error: unknown) => {
+    if (error instanceof UnreadableAccountError) throw error;
     throw new AppError(codedText('EARLIER_ENTRY_OPEN'), { cause: error });
   });
   if (countHeld() !== held)

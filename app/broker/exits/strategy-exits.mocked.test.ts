@@ -224,6 +224,19 @@ test.each<[string, string, Partial<typeof broker>, string]>([
     { isSlow: true, openOrders: [{ ...ofYesterday, symbol: 'BTC-USD' }] },
     'buy 3',
   ],
+  [
+    'isn’t sent if the account can’t be read meanwhile',
+    ofDay(16),
+    {
+      onCancel: () =>
+        Object.defineProperty(broker, 'openOrders', {
+          get() {
+            throw new Error('Away');
+          },
+        }),
+    },
+    'Away',
+  ],
 ])('beside a strategy’s entry of yesterday, one %s', async (_, orderRef, fields, expected) => {
   Object.assign(broker, { position: 0, openOrders: [ofYesterday], ...fields });
   const terms = { symbol: 'ETH-USD', side: 'buy', orderType: 'limit', limitPrice: 99, quantity: 3 };
@@ -232,7 +245,7 @@ test.each<[string, string, Partial<typeof broker>, string]>([
   const { payload } = buildManualOrderRequest({ ...terms, orderRef }, now());
   const code = await router.submitOrder(payload, {}).then(
     () => undefined,
-    (error: AppError) => error.code,
+    (error: AppError) => error.code ?? error.message,
   );
   expect(code ?? broker.calls.at(-1)).toBe(expected);
 });
