@@ -281,6 +281,19 @@ test.each<[string, Partial<typeof broker>, number, string[]]>([
     ['cancel stop', 'sell 6'],
   ],
   [
+    'with another one, before one that can fill',
+    {
+      position: 8,
+      openOrders: [
+        dead,
+        { ...dead, orderId: 'other', remaining: 4 },
+        { ...dead, orderId: 'far', remaining: 2, auxPrice: 80, lmtPrice: 79 },
+      ],
+    },
+    6,
+    ['cancel stop', 'cancel other', 'sell 6'],
+  ],
+  [
     'without a purchase beside it',
     {
       openOrders: [dead, { ...dead, orderId: 'entry', action: 'BUY', auxPrice: 80, lmtPrice: 81 }],

@@ -92,7 +92,9 @@ export function planPositionExit(
   const rest = fitTogether(kept, own, { reservesShares });
   // What others hold in the opposite direction hides these shares. Their orders may enlarge that.
   const room = held > shown ? Infinity : staying;
-  const fitting = fitTogether(room, [...yielding, ...rest], { reservesShares });
+  // A strategy goes on to count on the rest of its own. A person's can't fill now, so they protect nothing.
+  const inTurn = isByHand ? [...rest, ...yielding] : [...yielding, ...rest];
+  const fitting = fitTogether(room, inTurn, { reservesShares });
   const changes = listReductions([...own, ...yielding], fitting);
   if (changes.length > 0 && !mayReplace) throw exitObstacle('EXITS_IN_THE_WAY');
   return { quantity: wanted, changes: addCancels(ownEntries, changes), isPart: wanted < left };
