@@ -113,7 +113,12 @@ function findUntoldExits(evidence: Evidence, at: number, changes: PositionChange
           (change) =>
             change.symbol === symbol && isSameCount(change.before, countAt(evidence, symbol, time)),
         );
+      // So has nothing if another exit undoes it before anybody has read of it.
+      const change = evidence.fills
+        .filter((fill) => isSince(time)(fill) && isExit(evidence, fill))
+        .reduce((sum, { side, quantity }) => sum + (side === 'buy' ? quantity : -quantity), 0);
       return (
+        change !== 0 &&
         !wasMoved &&
         !undoesNotice &&
         // What no fill explains may be the user's doing, and is believed only after a while.
