@@ -33,6 +33,10 @@ export interface Reduction {
   quantity: number;
 }
 
+/** Returns how many shares it closes no more. */
+export const countFreed = ({ order, quantity }: Reduction) =>
+  order.remaining - Math.max(0, quantity - order.filled);
+
 const exitEndings = { 'take-profit': '-TP', 'stop-loss': '-SL' };
 
 /** Returns the reference of an exit, in a bracket or sent on its own, for the entry with `reference`. */

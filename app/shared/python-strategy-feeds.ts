@@ -11,6 +11,13 @@ export interface StrategyFeedRequest {
   extendedHours: boolean;
 }
 
+/** An order that was sent to close shares. */
+export interface SentExit {
+  orderRef: string;
+  /** Whose shares a person has closed with it, in place of stop-losses that the price had jumped over. */
+  replaced?: readonly { orderRef: string | null; shares: number }[];
+}
+
 /** The account at one moment: the positions include the fills of `trades`. */
 export interface AccountReading {
   accountId: string | null;
@@ -19,6 +26,7 @@ export interface AccountReading {
     DailyTradesSnapshot,
     'broker' | 'openOrders' | 'completedOrders' | 'unfilledOrders' | 'executions' | 'epochId'
   >;
+  exits?: readonly SentExit[];
 }
 
 export interface StrategyFeeds {

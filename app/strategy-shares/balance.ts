@@ -15,6 +15,8 @@ export interface OrderFill {
   time: string;
   /** Missing for what the user trades by hand. Only signals tell entries from exits. */
   cause?: { strategyId: string; signalId: string; isEntry?: boolean };
+  /** Strategies' shares that a person closes before any others. */
+  closes?: readonly { strategyId: string; shares: number }[];
   /** One with exits of its own opens a position, and closes nobody's. */
   hasExits?: boolean;
   /** Also one that was set by hand, and is no bracket's leg. */
@@ -102,10 +104,11 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
   const trades: ClosedTrade[] = [];
   const results: OwnResult[] = [];
 
-  /** Returns the shares that are left of an order once it has closed the strategy's. */
-  function close(strategyId: string, shares: number, fill: OrderFill): number {
+  /** Returns the shares that are left of an order once it has closed the strategy's, or the most that it may. */
+  function close(strategyId: string, shares: number, fill: OrderFill, most = Infinity): number {
     const own = strategies[strategyId];
-    const closed = countClosed(shares, own?.shares ?? 0);
+    const traded = Math.sign(shares) * Math.min(Math.abs(shares), most);
+    const closed = countClosed(traded, own?.shares ?? 0);
     if (!own || closed === 0) return shares;
     const result: OwnResult = { strategyId, orderId: fill.orderId, gain: null };
     results.push(result);
@@ -147,8 +150,12 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
   }
 
   for (const fill of fills) {
-    const { cause } = fill;
-    const shares = cause ? close(cause.strategyId, fill.shares, fill) : fill.shares;
+    const { cause, closes = [] } = fill;
+    const owners = cause ? [{ strategyId: cause.strategyId, shares: Infinity }] : closes;
+    const shares = owners.reduce(
+      (left, own) => close(own.strategyId, left, fill, own.shares),
+      fill.shares,
+    );
     if (cause && isEntry(fill)) {
       if (shares !== 0) open(cause.strategyId, cause.signalId, shares, fill);
       continue;

@@ -359,18 +359,23 @@ test.each([
   expect(missedChanges).toHaveLength(count);
 });
 
-test('what a person sells in place of a strategy’s stop-loss is the strategy’s, and isn’t told', async () => {
-  await bookAccount(read(70), async () => [earlier]);
+test('what a person sells in place of strategies’ stop-losses is theirs, and isn’t told', async () => {
+  const other = { ...earlier, orderId: 'other', execId: 'other', quantity: 10 };
+  const fills = [earlier, { ...other, orderRef: reference.replace('s1', 's2') }];
+  await bookAccount(read(80), async () => fills);
   vi.setSystemTime(Date.now() + 10_000);
-  const orderRef = `${reference}-SL`;
-  const sold = { ...fill('SELL', 20, 95, new Date().toISOString()), orderId: 'sale', orderRef };
-  const { trades, ...reading } = read(50, [sold]);
-  const completedOrders = [
-    { ...stopLoss, orderId: 'sale', orderType: 'MKT', orderRef, filled: 20 },
+  const sold = { ...fill('SELL', 30, 95, new Date().toISOString()), orderRef: 'MANUAL-1' };
+  const replaced = [
+    { orderRef: 'MANUAL-0-SL', shares: 5 },
+    { orderRef: `${reference.replace('s1', 's2')}-SL`, shares: 4 },
+    { orderRef: `${reference}-SL`, shares: 20 },
   ];
-  const sale = { ...reading, trades: { ...trades, completedOrders } };
-  const booked = { strategyShares: [], missedChanges: [] };
+  const sale = { ...read(50, [sold]), exits: [{ orderRef: 'MANUAL-1', replaced }] };
+  const strategyShares = [{ strategyId: 'strategy:s2', shares: 6, userShares: 44 }];
+  const booked = { strategyShares, missedChanges: [], executions: [{ strategyPnL: -120 }] };
   expect(await bookAccount(sale, async () => [])).toMatchObject(booked);
+  // Tomorrow, nobody tells it again.
+  expect(await bookAccount(read(50, [sold]), async () => [])).toMatchObject(booked);
 });
 
 test('an order that fills for minutes before the user’s eyes isn’t told', async () => {

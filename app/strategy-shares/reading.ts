@@ -1,6 +1,6 @@
 /** Reads from the broker's orders and fills what each strategy has traded. */
 import type { BrokerExecution, BrokerOrder, OrderAction } from '../shared/broker-records';
-import { isMarketOrder, isStopOrder, toEntryReference } from '../shared/exit-cover';
+import { isStopOrder, toEntryReference } from '../shared/exit-cover';
 import { groupBy } from '../shared/group-by';
 import { etDateOf } from '../shared/market-time';
 import { findOrderEnd } from '../shared/order-day-end';
@@ -50,7 +50,7 @@ function groupBySymbol<One extends { symbol: string | null }>(list: readonly One
  * days, of which those since a day count.
  */
 export function readAccount(
-  { positions, trades }: AccountReading,
+  { positions, trades, exits = [] }: AccountReading,
   earlier: readonly BrokerExecution[],
   signals: readonly StrategySignal[],
 ): (symbol: string, since: string) => Reading {
@@ -61,19 +61,23 @@ export function readAccount(
   const legs = new Set(orders.map(({ parentId, action }) => `${parentId} ${action}`));
   const hasExits = ({ orderId, action }: Order) =>
     legs.has(`${orderId} ${action === 'BUY' ? 'SELL' : 'BUY'}`);
+  const findCause = (order: Order, isLeg: boolean) =>
+    causeOf(findSignal(order), order.action, isLeg) ?? findClientStrategy(order.orderRef);
   const describe = (order: Order) => {
     const orderId = String(order.orderId);
     const listed = byId.get(orderId);
     const isTarget = order.orderRef?.endsWith('-TP') || listed?.role === 'take-profit';
-    // One at market was sent by hand in its place.
-    const isStop =
-      !(listed && isMarketOrder(listed)) &&
-      (order.orderRef?.endsWith('-SL') || listed?.role === 'stop-loss');
+    const isStop = order.orderRef?.endsWith('-SL') || listed?.role === 'stop-loss';
+    const { replaced = [] } = exits.find(({ orderRef }) => orderRef === order.orderRef) ?? {};
+    const closes = replaced.flatMap(({ orderRef, shares }) => {
+      const { cause } = findCause({ ...order, orderRef }, true) ?? {};
+      return cause ? { strategyId: cause.strategyId, shares } : [];
+    });
     return {
       orderId,
       reason: isTarget ? 'broker_take_profit' : isStop ? 'broker_stop_loss' : 'broker_exit',
-      ...(causeOf(findSignal(order), order.action, isTarget || isStop) ??
-        findClientStrategy(order.orderRef)),
+      ...findCause(order, isTarget || isStop),
+      ...(closes.length > 0 && { closes }),
       ...(listed && isStopOrder(listed) && { isStopOrder: true }),
       // Its exits may have ended when the next reading comes.
       ...(hasExits(order) && { hasExits: true }),

@@ -16,10 +16,11 @@ import type {
 } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
 import { errorMessage } from '../../shared/errors';
-import { coverOf, findEntry, isStopOrder, sideOf } from '../../shared/exit-cover';
+import { countFreed, coverOf, findEntry, isStopOrder, sideOf } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { etDateOf, etToInstant } from '../../shared/market-time';
 import { endOfDay, findOrderEnd } from '../../shared/order-day-end';
+import type { AccountReading, SentExit } from '../../shared/python-strategy-feeds';
 import { isOfStrategy } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
@@ -70,7 +71,7 @@ export function createProtection({
   findPrice?: FindPrice;
   /** Returns what each strategy holds, and what each fill has earned. */
   bookAccount?: (
-    account: WholeReading,
+    account: WholeReading & AccountReading,
     listFills: ListFills,
   ) => Promise<Pick<DailyTradesSnapshot, 'strategyShares' | 'executions' | 'missedChanges'>>;
 } = {}) {
@@ -165,7 +166,9 @@ export function createProtection({
     const openOrders = markJumpedOver(listed.openOrders, positions, findPrice);
     const trades = { ...listed, openOrders };
     // It may wait for the broker, so it comes before anything else is looked up.
-    const booked = account.success ? await book({ ...account, trades }, listFills) : undefined;
+    const booked = account.success
+      ? await book({ ...account, trades, exits: find(trades).exits }, listFills)
+      : undefined;
     // It may lack an order that was placed meanwhile, or have its fills alone.
     if (sentOrders !== before) return watch(read, listFills);
     const strategyShares = booked?.strategyShares ?? find(trades).strategyShares;
@@ -242,9 +245,9 @@ export function createProtection({
     displace,
 
     /** Call it before an order is sent that is to close shares. */
-    noteExit(account: AccountName, { orderRef }: ManualOrderPayload): void {
+    noteExit(account: AccountName, sent: SentExit): void {
       const known = find(account);
-      const exit = { orderRef, date: etDateOf(now()) };
+      const exit = { ...sent, date: etDateOf(now()) };
       change(known, { exits: [...(known.exits ?? []), exit] });
     },
 
@@ -287,7 +290,7 @@ export function createProtection({
     /** Call it once an exit was cancelled or reduced because its shares are gone. */
     abandon(account: AccountName, { order, quantity, isSold }: Leftover): void {
       const known = find(account);
-      const remaining = order.remaining - Math.max(0, quantity - order.filled);
+      const remaining = countFreed({ order, quantity });
       const exit: LostExit = {
         role: roleOf(order),
         cause: 'exit',

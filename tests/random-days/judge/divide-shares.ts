@@ -1,7 +1,9 @@
 /** Divides the shares of one symbol among the strategies and the user, by the broker's fills. */
 import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
-import type { Computer } from '../day/computer';
+import type { PlacedOrder } from '../brokers/broker';
+import type { Computer, Look } from '../day/computer';
 import { mergeByTime, type EnteredPosition, type Fill, type Holding } from './ledger';
+import { ownPriceOf } from './prices';
 import { clientStrategyOf } from './references';
 
 export interface ClosedTrade {
@@ -26,7 +28,7 @@ interface Account {
 
 export function divideShares(
   symbol: string,
-  { computer: { broker, market, person }, signals, until = Infinity }: Account,
+  { computer: { broker, market, person, looks }, signals, until = Infinity }: Account,
 ) {
   const owners = new Map<string, Holding>();
   const sharesOf = (owner: string) => owners.get(owner)?.quantity ?? 0;
@@ -45,25 +47,60 @@ export function divideShares(
   /** A part of a share, which only the user can have, stays theirs. */
   const wholeSharesOf = (owner: string) => Math.trunc(sharesOf(owner));
 
+  const findSignal = (orderRef: string | null) =>
+    signals.find(({ id }) => orderRef?.startsWith(`PYSTRAT-${id}`));
+  const senderOf = (orderRef: string | null) =>
+    findSignal(orderRef)?.strategyId ?? clientStrategyOf(orderRef) ?? USER;
+
+  /**
+   * Returns how many shares a person closes at market in place of a strategy's stop-losses, which can't fill since
+   * the price has jumped over them: as many as these are for less since.
+   */
+  function countReplaced({ orderId, side }: Fill, owner: string): number {
+    const sale = broker.listOrders().find(({ id }) => id === orderId);
+    if (!sale || senderOf(sale.orderRef) !== USER || ownPriceOf(sale) !== null) return 0;
+    const { placedAt } = sale;
+    const latest = market.latestPrice(symbol, placedAt);
+    const isDead = ({ stopPrice, limitPrice }: PlacedOrder) =>
+      stopPrice !== null &&
+      limitPrice !== null &&
+      (side === 'sell' ? latest < limitPrice : latest > limitPrice);
+    const countStops = (look?: Look) =>
+      (look?.orders ?? [])
+        .filter((order) => order.symbol === symbol && order.side === side && isDead(order))
+        .filter(({ orderRef }) => senderOf(orderRef) === owner)
+        .reduce((sum, order) => sum + order.quantity - order.filled, 0);
+    const before = looks.findLast(({ at }) => at <= placedAt);
+    return countStops(before) - countStops(looks.find(({ at }) => at > placedAt));
+  }
+
   function trade(fill: Fill): void {
     const { orderId, orderRef, side, quantity, price, time } = fill;
-    const signal = signals.find(({ id }) => orderRef?.startsWith(`PYSTRAT-${id}`));
+    const signal = findSignal(orderRef);
     const isEntry = signal?.kind === 'entry' && signal.side === side && !isLeg(orderId);
     const client = clientStrategyOf(orderRef);
-    const sender = signal?.strategyId ?? client ?? USER;
+    const sender = senderOf(orderRef);
     let left = side === 'buy' ? quantity : -quantity;
     // What has exits of its own opens a position beside those of others, and its exits close just that.
     const isBracket = hasExits(fill) || (isLeg(orderId) && wholeSharesOf(USER) * left > 0);
-    const others = isBracket ? [] : owners.keys();
+    const others = isBracket ? [] : [...owners.keys()];
     const isOwnBracket = client !== undefined && hasExits(fill);
-    for (const owner of isEntry || isOwnBracket ? [sender] : new Set([sender, USER, ...others])) {
+    const replaced = others.flatMap((owner) => {
+      const shares = owner === USER ? 0 : countReplaced(fill, owner);
+      return shares > 0 ? { owner, shares } : [];
+    });
+    const inTurn = isEntry || isOwnBracket ? [sender] : new Set([sender, USER, ...others]);
+    for (const { owner, shares } of [
+      ...replaced,
+      ...[...inTurn].map((one) => ({ owner: one, shares: Infinity })),
+    ]) {
       const own = owners.get(owner);
       const held = wholeSharesOf(owner);
       // What isn't the strategy's own is the user's, and only then what else the account shows.
       const shown = [...owners.keys()].reduce((sum, one) => sum + wholeSharesOf(one), 0);
       const isOwn = owner === sender || owner === USER;
       if (!own || held * left >= 0 || (!isOwn && shown * left >= 0)) continue;
-      const most = isOwn ? Math.abs(held) : Math.min(Math.abs(held), Math.abs(shown));
+      const most = Math.min(shares, Math.abs(held), isOwn ? Infinity : Math.abs(shown));
       const closed = Math.trunc(Math.sign(left) * Math.min(Math.abs(left), most));
       if (closed === 0) continue;
       const { averagePrice } = own;

@@ -15,15 +15,9 @@ export const ACCOUNT_CHANGE_MS = 90_000;
 export const rootOf = (orderRef: string | null) =>
   (orderRef ?? '').replace(/~[0-9a-z]{8}$/, '').replace(/(-BESIDE)?(-(SL|TP))?$/, '');
 
-/**
- * Whether it has taken the place of an order, or of a stop-loss that gave way: also at market, if a person has sold
- * what that couldn't.
- */
-export const isChange = ({
-  orderRef,
-  stopPrice,
-}: Pick<PlacedOrder, 'orderRef'> & { stopPrice?: number | null }) =>
-  /~[0-9a-z]{8}$/.test(orderRef ?? '') || (stopPrice === null && /-SL$/.test(orderRef ?? ''));
+/** Whether it has taken the place of an order, or of a stop-loss that gave way. */
+export const isChange = ({ orderRef }: Pick<PlacedOrder, 'orderRef'>) =>
+  /~[0-9a-z]{8}$/.test(orderRef ?? '');
 
 /** Each entry with its exits. */
 export const groupOrders = (orders: readonly PlacedOrder[]) =>
