@@ -74,9 +74,11 @@ export function hasJustChanged(evidence: Evidence, symbol: string, time: number)
 
 type Place = Pick<StrategyRun, 'strategyId' | 'symbol' | 'at'>;
 
-/** How many shares were a strategy's own at that time. */
-export const countOwn = (evidence: Evidence, { strategyId, symbol, at }: Place): number =>
-  Math.abs(divideShares(symbol, { ...evidence, until: at }).sharesOf(strategyId));
+/** How many shares were a strategy's own at that time, without what its stop-loss has traded beyond them. */
+export function countOwn(evidence: Evidence, { strategyId, symbol, at }: Place): number {
+  const shares = divideShares(symbol, { ...evidence, until: at }).sharesOf(strategyId);
+  return Math.max(0, evidence.plan.direction === 'long' ? shares : -shares);
+}
 
 /** How many shares of the account a strategy may have seen. */
 export function listHeld(evidence: Evidence, symbol: string, time: number): number[] {
