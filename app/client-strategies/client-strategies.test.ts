@@ -193,9 +193,13 @@ test('allows one order per evaluation and day, and one per strategy, symbol and 
   await expect(append(next)).rejects.toThrow('at most one order a minute');
   now += 1;
   await append(next);
-  now += 23 * 3_600_000;
+  now += 13 * 3_600_000;
   await expect(append({ createdAt: time(3) })).rejects.toThrow('led to an order already');
-  await append({ createdAt: '2026-03-03T15:01:00.000Z' });
+  now += 10 * 3_600_000;
+  // As if the computer had slept since.
+  const held = { outcome: 'notSent', message: 'It was held up for too long.' };
+  await expect(append({ createdAt: time(4), evaluationKey: '15:04' })).rejects.toMatchObject(held);
+  await append({ createdAt: '2026-03-03T14:01:30.000Z' });
   expect(await log.readAll()).toHaveLength(7);
 });
 

@@ -224,21 +224,6 @@ describe('the approval of an exit', () => {
     expect(next.getView().failedRecords).toEqual([]);
   });
 
-  test('isn’t sent days later if the computer sleeps during that minute', async () => {
-    const page = await openPage();
-    await page.evaluate([exit]);
-    await vi.advanceTimersByTimeAsync(5000);
-    await page.evaluate([exit]);
-    const [second, first] = pendingIds(page);
-    await page.approveRecord(first!);
-    void page.approveRecord(second!);
-    await vi.advanceTimersByTimeAsync(1000);
-    vi.setSystemTime('2026-03-05T15:00:00.000Z');
-    await vi.advanceTimersByTimeAsync(60_000);
-    expect(server.orders).toHaveLength(1);
-    expect(page.getView().failedRecords).toMatchObject([{ id: second, outcome: 'notSent' }]);
-  });
-
   test.each(['in the open page', 'while the page is closed'])(
     'is reported if its day ends %s',
     async (where) => {

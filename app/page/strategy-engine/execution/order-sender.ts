@@ -92,8 +92,7 @@ export function createOrderSender({
       // Its card says meanwhile why it waits.
       journal.begin({ ...record, ...explain([codedText('ORDER_TOO_SOON')]) });
       await sleep(RETRY_MS);
-      // The computer may have slept over the close.
-    } while (log.isOpen() && isStillDue(record, now()));
+    } while (log.isOpen());
     return outcome;
   }
 
