@@ -53,8 +53,8 @@ export interface ClosedTrade extends ClosedTradeEntry {
 interface OwnResult {
   strategyId: string;
   orderId: string;
-  /** For each share that the order has traded. Null if a price isn't known. */
-  gain: number | null;
+  /** Null if a price isn't known. */
+  pnl: number | null;
 }
 
 export const countAll = ({ strategies, user }: Balance) =>
@@ -110,11 +110,11 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
     const traded = Math.sign(shares) * Math.min(Math.abs(shares), most);
     const closed = countClosed(traded, own?.shares ?? 0);
     if (!own || closed === 0) return shares;
-    const result: OwnResult = { strategyId, orderId: fill.orderId, gain: null };
+    const result: OwnResult = { strategyId, orderId: fill.orderId, pnl: null };
     results.push(result);
     if (own.price !== null && fill.price !== null) {
       const pnl = (own.price - fill.price) * closed;
-      result.gain = pnl / Math.abs(fill.shares);
+      result.pnl = pnl;
       trades.push({
         strategyId,
         signalId: own.signalId,

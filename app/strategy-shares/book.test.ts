@@ -113,6 +113,19 @@ describe('what a strategy has earned', () => {
     }
   });
 
+  test('isn’t more while the broker lists only a part of a fill', async () => {
+    const order = { orderId: 'exit', orderRef: `${reference}-SL` };
+    await bookAccount(read(20), async () => [earlier]);
+    const part = { ...fill('SELL', 3, 95, new Date().toISOString()), ...order };
+    const { trades, ...half } = read(17, [part]);
+    const openOrders = [{ ...stopLoss, ...order, remaining: 17 }];
+    for (const reading of [{ ...half, trades: { ...trades, openOrders } }, read(0, [part])]) {
+      vi.setSystemTime(Date.now() + 30_000);
+      const { executions } = await bookAccount(reading, async () => []);
+      expect(executions).toMatchObject([{ strategyPnL: -15 }]);
+    }
+  });
+
   test('begins with the commission of its entry, and leaves out Python strategies', async () => {
     const executions = [
       { ...fill('SELL', 4, 100, '2026-03-02T15:01:00.000Z'), orderRef: 'PYSTRAT-sig_1' },
