@@ -47,6 +47,19 @@ describe('an approval', () => {
     expect(page.getView().pendingManualRecords).toHaveLength(1);
   });
 
+  test('that the server has demanded doesn’t hold up the next day’s order', async () => {
+    const page = await openPage();
+    const body = { code: 'APPROVAL_NEEDED', error: 'Approval needed.', outcome: 'notSent' };
+    const refusal = new ApiRequestError('409', 409, body);
+    vi.spyOn(server.api, 'announce').mockRejectedValueOnce(refusal);
+    await page.evaluate([{}]);
+    expect(page.getView().pendingManualRecords).toHaveLength(1);
+    // The computer sleeps over the evening.
+    vi.setSystemTime('2026-03-03T15:00:00.000Z');
+    await page.evaluate([{}]);
+    expect(server.orders).toHaveLength(1);
+  });
+
   test('gives way to the signal of an edited strategy, also after a reload', async () => {
     const first = await openPage();
     await first.evaluate([manual]);
