@@ -97,6 +97,22 @@ export function followCost(held: number, cost: number | null, fills: readonly Or
   return { gains, cost };
 }
 
+/** Returns the average cost before these fills, oldest first. Null if they have opened the position. */
+export function findCostBefore(
+  held: number,
+  cost: number | null,
+  fills: readonly OrderFill[],
+): number | null {
+  for (const { shares, price } of fills.toReversed()) {
+    const before = held - shares;
+    if (cost === null || price === null || before * held <= 0) return null;
+    // What closes a part leaves it as it is.
+    if (before * shares > 0) cost = (held * cost - shares * price) / before;
+    held = before;
+  }
+  return cost;
+}
+
 /** Returns what the fills, oldest first, make of a balance. */
 export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
   const balance = structuredClone(opening);

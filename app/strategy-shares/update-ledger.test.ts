@@ -380,6 +380,17 @@ test('a split may come before a fill of a day that nobody has seen', () => {
   });
 });
 
+test('a split may come before a purchase that is there when somebody looks', () => {
+  const time = `${TOMORROW}T14:30:00.000Z`;
+  const fills = [order('later', 40, 5.5, { owner: 'user', time })];
+  const averageCost = (200 * 5 + 40 * 5.5) / 240;
+  const morning = { date: TOMORROW, shares: 240, averageCost, fills };
+  expect(follow([{ ...bought, shares: 100, averageCost: 10 }, morning])).toMatchObject({
+    held: { a: 200, user: 40 },
+    trades: [],
+  });
+});
+
 test('a split is told from a stop that fills in the same night', () => {
   const evening = { ...bought, averageCost: 40, resting: [order('stop', -100, 8)] };
   const morning = { date: TOMORROW, shares: 600, averageCost: 20 };

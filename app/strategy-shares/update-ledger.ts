@@ -1,7 +1,15 @@
 /** Brings a ledger up to date with a reading of its account, over days, nights and splits. */
 import { etDateOf } from '../shared/market-time';
 import { isRecent } from '../shared/recency';
-import { applyFills, countAll, isEntry, MIN_SHARES, sumFills, type OrderFill } from './balance';
+import {
+  applyFills,
+  countAll,
+  findCostBefore,
+  isEntry,
+  MIN_SHARES,
+  sumFills,
+  type OrderFill,
+} from './balance';
 import { explainChange } from './explain-change';
 import {
   currentBalance,
@@ -66,8 +74,10 @@ function startNewDay(ledger: Ledger, { date, earlierFills, ...now }: Reading): L
     fills.filter((fill) => !isMissedDay(fill)),
   );
   // What has filled on later days may have followed a split.
-  const held = now.shares - sumFills([...missed, ...now.fills]);
-  const factor = findSplit(evening, now.averageCost, held, false);
+  const later = [...missed, ...mergeFills([], now.fills)];
+  const held = now.shares - sumFills(later);
+  const cost = findCostBefore(now.shares, now.averageCost, later);
+  const factor = findSplit(evening, cost, held, false);
   return { ...bookFills(split(evening, factor), missed), date };
 }
 
@@ -107,7 +117,8 @@ export function updateLedger(
     // A purchase after the last reading changes the average cost, too, as does the user's own entry.
     const isCostCurrent =
       isNewDay && now.earlierFills.every((fill) => earlier.fills.some(isSameOrder(fill)));
-    ledger = split(ledger, findSplit(ledger, averageCost, held, isCostCurrent));
+    const cost = findCostBefore(now.shares, averageCost, fills);
+    ledger = split(ledger, findSplit(ledger, cost, held, isCostCurrent));
   }
   const missing = held - countAll(ledger.opening);
   const changes = () => explainChange(missing, ledger, earlier, now);

@@ -64,6 +64,6 @@ function mayForget(evidence: Evidence, runs: readonly StrategyRun[], run: Strate
       !hasNotedEntry &&
       // They may have come or gone right then.
       (evidence.market.splits.length > 0 ||
-        [run.at - NEWS_MS, run.at].some((at) => countOwn(evidence, { ...run, at }) === 0)))
+        [run.at - NEWS_MS, run.at].some((at) => countOwn(evidence, { ...run, at }) <= 0)))
   );
 }

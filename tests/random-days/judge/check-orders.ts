@@ -5,7 +5,7 @@ import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
 import { countOwn, listPrices } from './moments';
 import { areAt, describePrices, isAt } from './prices';
-import { clientStrategyOf, isByHand, isChange } from './references';
+import { clientStrategyOf, isByHand, isChange, MAX_ANSWER_MS } from './references';
 import { findFalseSights } from './sights';
 import type { StrategyOrder } from './strategy-orders';
 
@@ -95,7 +95,10 @@ function checkConsent(
   if (!versions.some(({ status }) => mayAct.includes(status)))
     return [`was sent while its strategy was ${versions[0]!.status}`];
   if (versions.some(({ plan }) => plan.mode === 'live')) {
-    const isLate = clock.countAwakeMs(matchedAt, sent.placedAt) > MAX_WAY_MS;
+    // Stop-losses may have to give way to it first, which takes several replies.
+    const isSlow = evidence.plan.happenings.some(({ kind }) => kind === 'Alpaca answers late');
+    const maxWayMs = isSlow ? MAX_ANSWER_MS : MAX_WAY_MS;
+    const isLate = clock.countAwakeMs(matchedAt, sent.placedAt) > maxWayMs;
     return isEntry && isLate ? ['was sent long after its match'] : [];
   }
   if (!approval) return ['was sent without an approval'];

@@ -45,11 +45,13 @@ export function listPrices(
   return [...prices];
 }
 
+/** Strategies look after what they enter: less than 0 is the opposite of that. */
+const inDirection = ({ plan }: Evidence, quantity: number) =>
+  plan.direction === 'long' ? quantity : -quantity;
+
 /** How many shares strategies may see as theirs: less than 0 if the account holds the opposite. */
-export function countHeld(evidence: Evidence, symbol: string, time: number): number {
-  const { quantity } = findHolding(symbol, time, evidence) ?? { quantity: 0 };
-  return evidence.plan.direction === 'long' ? quantity : -quantity;
-}
+export const countHeld = (evidence: Evidence, symbol: string, time: number): number =>
+  inDirection(evidence, findHolding(symbol, time, evidence)?.quantity ?? 0);
 
 /** Returns the time so long before, not counting while the broker couldn't be reached. */
 export const goBack = ({ computer }: Evidence, time: number, ageMs: number): number =>
@@ -74,11 +76,9 @@ export function hasJustChanged(evidence: Evidence, symbol: string, time: number)
 
 type Place = Pick<StrategyRun, 'strategyId' | 'symbol' | 'at'>;
 
-/** How many shares were a strategy's own at that time, without what its stop-loss has traded beyond them. */
-export function countOwn(evidence: Evidence, { strategyId, symbol, at }: Place): number {
-  const shares = divideShares(symbol, { ...evidence, until: at }).sharesOf(strategyId);
-  return Math.max(0, evidence.plan.direction === 'long' ? shares : -shares);
-}
+/** How many shares were a strategy's own at that time: less than 0 if its exits have sold more than it had. */
+export const countOwn = (evidence: Evidence, { strategyId, symbol, at }: Place): number =>
+  inDirection(evidence, divideShares(symbol, { ...evidence, until: at }).sharesOf(strategyId));
 
 /** How many shares of the account a strategy may have seen. */
 export function listHeld(evidence: Evidence, symbol: string, time: number): number[] {

@@ -1,4 +1,5 @@
 /** Whether what a strategy has seen was true. */
+import { sessionMinutes } from '../../../app/shared/trading-calendar';
 import { otherThan } from '../day/symbols';
 import type { StrategyRun } from '../strategies/runs';
 import type { Evidence } from '.';
@@ -10,16 +11,24 @@ const TOLERANCE = 0.006;
 /** No price changes more within a few days, except by a split. */
 const MAX_CHANGE = 1.5;
 
-const WAKE_MS = 1_000;
+/** From midnight, when splits come, to the premarket. */
+const PREMARKET_MS = sessionMinutes.premarketOpen * 60_000;
+
+/** How long an open window may take to learn of a split. */
+const SPLIT_NEWS_MS = 1_000;
 
 const isAmong = (figures: readonly number[], seen: number) =>
   figures.some((figure) => Math.abs(figure - seen) < TOLERANCE);
 
-/** A window that has just woken up learns at once of a split, but strategies may run before. */
+/**
+ * A window learns of a split at once when its day's premarket begins, or when the computer wakes up later. But
+ * strategies may run before.
+ */
 const listScales = ({ clock, market }: Evidence, symbol: string, at: number): number[] => [
   1,
   ...market.splits
-    .filter((split) => split.symbol === symbol && clock.countAwakeMs(at - WAKE_MS, at) < WAKE_MS)
+    .filter((split) => split.symbol === symbol && split.at <= at)
+    .filter((split) => clock.countAwakeMs(split.at + PREMARKET_MS, at) < SPLIT_NEWS_MS)
     .map(({ factor }) => factor),
 ];
 
