@@ -1,12 +1,13 @@
 import { isRegularSession } from '../../../app/shared/trading-calendar';
 import type { PlacedOrder } from '../brokers/broker';
 import type { Look } from '../day/computer';
+import type { Click } from '../people/person';
 import { TICK_MS } from '../market/market';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
 import { couldRead } from './moments';
 import { ownPriceOf } from './prices';
-import { isFromSite, isSentBy, NEWS_MS } from './references';
+import { findClick, isFromSite, NEWS_MS } from './references';
 
 /** Until the server has fitted the exits after a sale. */
 const FIT_MS = 40_000;
@@ -20,12 +21,13 @@ export const checkSales: Check = (evidence) =>
   evidence.orders.flatMap((sale) => {
     const { symbol, side, quantity, filled, orderRef, placedAt } = sale;
     const { looks, person } = evidence.computer;
-    const isFromTicket = person.clicks.some((click) => isSentBy(click, sale));
+    const click = findClick(person, sale);
+    const isFromTicket = click !== undefined && !click.isSignalExit;
     const isByPerson = isFromTicket || isFromSite(orderRef);
     if (ownPriceOf(sale) !== null || !isByPerson || !isRegularSession(placedAt)) return [];
     const before = looks.findLast(({ at }) => at < placedAt);
     const after = looks.find(({ at }) => at > placedAt + FIT_MS);
-    if (!before || !after || !isAlone(evidence, sale, before.at, after.at)) return [];
+    if (!before || !after || !isAlone(evidence, sale, click, before.at, after.at)) return [];
     const position = findHolding(symbol, before.at, evidence)?.quantity ?? 0;
     const held = side === 'sell' ? position : -position;
     if (filled < quantity || held < filled) return [];
@@ -49,7 +51,13 @@ export const checkSales: Check = (evidence) =>
   });
 
 /** Whether nothing else has changed the position or its orders, and the app could see all of that. */
-function isAlone(evidence: Evidence, sale: PlacedOrder, from: number, to: number): boolean {
+function isAlone(
+  evidence: Evidence,
+  sale: PlacedOrder,
+  click: Click | undefined,
+  from: number,
+  to: number,
+): boolean {
   const { fills, entered, computer } = evidence;
   const { clicks, edits, cancels } = computer.person;
   const others = [
@@ -57,7 +65,7 @@ function isAlone(evidence: Evidence, sale: PlacedOrder, from: number, to: number
       .filter(({ orderRef }) => orderRef !== sale.orderRef)
       .map(({ symbol, time: at }) => ({ symbol, at })),
     ...entered.map(({ symbol, time: at }) => ({ symbol, at })),
-    ...clicks.filter((click) => !isSentBy(click, sale)),
+    ...clicks.filter((one) => one !== click),
     ...edits,
     ...cancels,
   ];

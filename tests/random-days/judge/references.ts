@@ -67,12 +67,6 @@ export function findClick(
 /** How long the server may try to reach the broker, which may take 5 seconds for each of many replies. */
 export const MAX_ANSWER_MS = 90_000;
 
-/** Whether an order has the terms of a click, and came soon after it: whatever its reference is. */
-export const isSentBy = (click: Click, order: PlacedOrder): boolean =>
-  (['symbol', 'side', 'quantity'] as const).every((term) => order[term] === click[term]) &&
-  order.placedAt >= click.at &&
-  order.placedAt < click.at + MAX_ANSWER_MS;
-
 /** Whether an order or a fill was to close a position: as its person or strategy wanted it. */
 export function isExit({ plan, computer }: Evidence, order: Traded): boolean {
   if (!isByHand(order.orderRef)) return order.side === sidesOf[plan.direction][1];
