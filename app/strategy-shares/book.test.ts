@@ -372,6 +372,23 @@ test.each([
   expect(missedChanges).toHaveLength(count);
 });
 
+test.each([
+  ['opens a position of its own, and isn’t told', 'open', [{ shares: 14, userShares: -14 }], 0],
+  ['whose exit was cancelled closes the strategy’s shares, and is told', 'cancelled', [], 1],
+])('while the app is open, a stop entry %s', async (_, state, shares, count) => {
+  await bookAccount(read(14), async () => [{ ...earlier, quantity: 14 }]);
+  vi.setSystemTime(Date.now() + 10_000);
+  const sold = { ...fill('SELL', 14, 95, new Date().toISOString()), orderId: 'entry' };
+  const { trades, ...reading } = read(0, [{ ...sold, orderRef: 'MANUAL-1' }]);
+  const entry = { ...stopLoss, orderId: 'entry', filled: 14 };
+  const exit = { ...stopLoss, action: 'BUY', parentId: 'entry', filled: 0 } as const;
+  const [openOrders, completedOrders] = state === 'open' ? [[exit], [entry]] : [[], [entry, exit]];
+  const filled = { ...reading, trades: { ...trades, openOrders, completedOrders } };
+  const { strategyShares, missedChanges } = await bookAccount(filled, async () => []);
+  expect(strategyShares).toMatchObject(shares);
+  expect(missedChanges).toHaveLength(count);
+});
+
 test('what a person sells in place of strategies’ stop-losses is theirs, and isn’t told', async () => {
   const other = { ...earlier, orderId: 'other', execId: 'other', quantity: 10 };
   const fills = [earlier, { ...other, orderRef: reference.replace('s1', 's2') }];

@@ -58,7 +58,9 @@ export function readAccount(
   const { openOrders, completedOrders, unfilledOrders = [], executions } = trades;
   const orders = [...openOrders, ...completedOrders];
   const byId = new Map(orders.map((order) => [String(order.orderId), order]));
-  const legs = new Set(orders.map(({ parentId, action }) => `${parentId} ${action}`));
+  // Whoever cancels an entry's exits makes it an order like any other.
+  const meant = [...openOrders, ...completedOrders.filter(({ filled }) => filled > 0)];
+  const legs = new Set(meant.map(({ parentId, action }) => `${parentId} ${action}`));
   const hasExits = ({ orderId, action }: Order) =>
     legs.has(`${orderId} ${action === 'BUY' ? 'SELL' : 'BUY'}`);
   const findCause = (order: Order, isLeg: boolean) =>

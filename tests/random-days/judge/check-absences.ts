@@ -92,6 +92,27 @@ function findUntold(evidence: Evidence, last: number, at: number, changes: Posit
   });
 }
 
+/** Whether nothing has changed: exits undo each other, or an entry, before anybody has read of it. */
+function wasUndone(evidence: Evidence, { symbol, time }: Change, at: number): boolean {
+  const unreadSince = time - 3 * MINUTE_MS;
+  const notices = evidence.computer.looks
+    .filter((look) => look.at > unreadSince && look.at <= time)
+    .flatMap(({ missedChanges }) => missedChanges)
+    .filter((change) => change.symbol === symbol);
+  const exits = evidence.fills
+    .filter((fill) => fill.symbol === symbol && fill.time > unreadSince && fill.time <= at)
+    .filter((fill) => isExit(evidence, fill));
+  const earlier = exits.filter((exit) => exit.time <= time);
+  const befores = [
+    ...notices.map(({ before }) => before),
+    ...earlier.map((exit) => countAt(evidence, symbol, exit.time - 1)),
+  ];
+  return exits
+    .filter((exit) => exit.time >= time)
+    .map((exit) => countAt(evidence, symbol, exit.time))
+    .some((after) => befores.some((before) => isSameCount(before, after)));
+}
+
 /** An exit that fills is named also to those who are there, until they trade the symbol themselves. */
 function findUntoldExits(evidence: Evidence, at: number, changes: PositionChange[]) {
   return evidence.fills
@@ -105,22 +126,9 @@ function findUntoldExits(evidence: Evidence, at: number, changes: PositionChange
       const wasMoved = evidence.computer.person.edits.some(
         (edit) => edit.symbol === symbol && edit.at <= time && edit.at > time - MINUTE_MS,
       );
-      // Together with an unread notice about the entry, nothing has changed.
-      const undoesNotice = evidence.computer.looks
-        .filter((look) => look.at <= time && look.at > time - 3 * MINUTE_MS)
-        .flatMap(({ missedChanges }) => missedChanges)
-        .some(
-          (change) =>
-            change.symbol === symbol && isSameCount(change.before, countAt(evidence, symbol, time)),
-        );
-      // So has nothing if another exit undoes it before anybody has read of it.
-      const change = evidence.fills
-        .filter((fill) => isSince(time)(fill) && isExit(evidence, fill))
-        .reduce((sum, { side, quantity }) => sum + (side === 'buy' ? quantity : -quantity), 0);
       return (
-        change !== 0 &&
         !wasMoved &&
-        !undoesNotice &&
+        !wasUndone(evidence, { symbol, time }, at) &&
         // What no fill explains may be the user's doing, and is believed only after a while.
         !evidence.entered.some(isSince(time - MINUTE_MS)) &&
         !evidence.fills.filter(isSince(time)).some(isOfUser) &&
