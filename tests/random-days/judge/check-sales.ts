@@ -22,7 +22,7 @@ export const checkSales: Check = (evidence) =>
     const { symbol, side, quantity, filled, orderRef, placedAt } = sale;
     const { looks, person } = evidence.computer;
     const click = findClick(person, sale);
-    const isFromTicket = click !== undefined && !click.isSignalExit;
+    const isFromTicket = click?.orderRef === null;
     const isByPerson = isFromTicket || isFromSite(orderRef);
     if (ownPriceOf(sale) !== null || !isByPerson || !isRegularSession(placedAt)) return [];
     const before = looks.findLast(({ at }) => at < placedAt);
