@@ -67,8 +67,10 @@ function listTaken(evidence: Evidence): string[] {
     const since = last.at - FIT_MS;
     return symbols.flatMap((symbol) => {
       const own = fills.filter((fill) => fill.symbol === symbol && fill.time > since);
+      // Exits give way to an order before it is placed.
+      const until = look.at + FIT_MS;
       const isBusy =
-        changes.some((one) => one.symbol === symbol && one.at > since && one.at <= look.at) ||
+        changes.some((one) => one.symbol === symbol && one.at > since && one.at <= until) ||
         own.some(({ time }) => time <= last.at);
       if (isBusy) return [];
       const held = findHolding(symbol, last.at, evidence)?.quantity ?? 0;
