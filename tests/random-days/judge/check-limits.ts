@@ -1,6 +1,7 @@
 import { etDateOf } from '../../../app/shared/market-time';
 import type { Check, Evidence } from '.';
 import { divideShares } from './divide-shares';
+import type { Fill } from './ledger';
 import { clientStrategyOf, NEWS_MS } from './references';
 
 /** Once a daily limit is reached, no strategy enters without approval. */
@@ -33,6 +34,14 @@ export const checkEarnings: Check = (evidence) => {
   if (entered.some(({ isAdded }) => !isAdded)) return [];
   // IB lists no fills of earlier days. What has filled while the app was closed counts at its order's price.
   if (plan.account === 'ib' && fills.some(({ time }) => etDateOf(time) !== today)) return [];
+  // It tells the second only: nobody knows whether a strategy has sold before it has bought again.
+  const secondOf = ({ time }: Fill) => Math.floor(time / 1000);
+  const isUnclear = (fill: Fill) =>
+    fills.some(
+      (one) =>
+        one.symbol === fill.symbol && one.side !== fill.side && secondOf(one) === secondOf(fill),
+    );
+  if (plan.account === 'ib' && fills.some(isUnclear)) return [];
   const earned = trades.executions
     .filter(({ execTime }) => etDateOf(execTime) === today)
     .reduce((sum, { strategyPnL = 0 }) => sum + (strategyPnL ?? NaN), 0);
