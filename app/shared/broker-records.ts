@@ -85,6 +85,12 @@ interface Traded {
   instrument?: Instrument;
 }
 
+/** A stop-loss in whose place a person sells, since the price has jumped over it. */
+export interface ReplacedStop {
+  orderRef: string | null;
+  shares: number;
+}
+
 export interface BrokerOrder extends Traded {
   orderId: OrderId;
   brokerOrderId: OrderId | null;
@@ -103,6 +109,8 @@ export interface BrokerOrder extends Traded {
    * until the price comes back.
    */
   isJumpedOver?: boolean;
+  /** Whose shares it closes first. */
+  replaced?: readonly ReplacedStop[];
   /** Such as `Submitted`, `PartiallyFilled`, `Filled`, `Cancelled`. */
   status: string;
   filled: number;

@@ -1,5 +1,5 @@
 /** What running Python strategies read: recent bars, and the broker's account. */
-import type { BrokerPosition, DailyTradesSnapshot } from './broker-records';
+import type { BrokerPosition, DailyTradesSnapshot, ReplacedStop } from './broker-records';
 import type { MarketBar } from './market-bars';
 
 /** Deployments with the same four values share their bars. */
@@ -14,8 +14,7 @@ export interface StrategyFeedRequest {
 /** An order that was sent to close shares. */
 export interface SentExit {
   orderRef: string;
-  /** Whose shares a person has closed with it, in place of stop-losses that the price had jumped over. */
-  replaced?: readonly { orderRef: string | null; shares: number }[];
+  replaced?: readonly ReplacedStop[];
 }
 
 /** The account at one moment: the positions include the fills of `trades`. */

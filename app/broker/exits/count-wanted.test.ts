@@ -8,6 +8,15 @@ import type { PositionExit } from './plan-exit';
 const owner = { strategyId: 's', symbol: 'AAPL' };
 const payload = { side: 'sell', symbol: 'AAPL' };
 const waiting = { ...market, remaining: 15, orderRef: 'strategy:s:AAPL:1' };
+const byHand = {
+  ...market,
+  remaining: 20,
+  orderRef: 'MANUAL-1',
+  replaced: [
+    { orderRef: 'strategy:s:AAPL:1-SL', shares: 15 },
+    { orderRef: 'strategy:other:AAPL:1-SL', shares: 5 },
+  ],
+};
 
 test.each([
   ['a repeated one has been done by it', false, '', 0],
@@ -26,6 +35,8 @@ test.each<[string, number, number, number, number | 'ALREADY_EXITING', BrokerOrd
   ['its own shares', 50, 20, 100, 20],
   ['own shares, some of which another exit closes at the open', 50, 20, 100, 5, [waiting]],
   ['own shares that another exit closes at the open', 50, 15, 100, 'ALREADY_EXITING', [waiting]],
+  ['own shares that a person closes at the open', 50, 15, 100, 'ALREADY_EXITING', [byHand]],
+  ['own shares, some of which a person closes then', 50, 20, 100, 5, [byHand]],
   ['own shares that others have sold', 50, 0, 100, 0],
   ['the user’s shares, too', 20, 0, 100, 50],
   ['the user’s shares, too, which a short position hides now', 20, 20, -60, 20],

@@ -1,5 +1,6 @@
 import type { BrokerOrder, DailyTradesSnapshot } from '../../shared/broker-records';
 import {
+  countReplaced,
   countShares,
   isMarketOrder,
   isOnSide,
@@ -42,11 +43,10 @@ export function countWanted(
   const bought = direction * change;
   // Somebody else may have sold them, or another exit of the strategy. One may still wait for the open.
   const own = direction * (findOwnShares(strategyShares, execution)?.shares ?? 0);
-  const isLeaving = (order: BrokerOrder) =>
-    isMarketOrder(order) &&
-    isOnSide(order, side) &&
-    isOrderOf(execution.strategyId, order.orderRef);
-  const ownLeft = own - countShares(openOrders.filter(isLeaving));
+  const isOwn = ({ orderRef }: Pick<BrokerOrder, 'orderRef'>) =>
+    isOrderOf(execution.strategyId, orderRef);
+  const leaving = openOrders.filter((order) => isMarketOrder(order) && isOnSide(order, side));
+  const ownLeft = own - countShares(leaving.filter(isOwn)) - countReplaced(leaving, isOwn);
   const isOfOwn = direction * ownQuantity >= quantity;
   if (isOfOwn && own > 0 && ownLeft <= 0) throw exitObstacle('ALREADY_EXITING');
   const shown = positions.find(({ symbol }) => isSameSymbol(symbol, execution.symbol));

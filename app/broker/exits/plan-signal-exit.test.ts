@@ -36,7 +36,11 @@ const foreignEntry = [
 const earlierExit = (remaining: number) => order('exit', 'PYSTRAT-earlier', { remaining });
 const earlierMarketExit = { ...earlierExit(4), orderType: 'MKT' };
 const saleInPlace = (remaining: number) =>
-  order('sale', 'PYSTRAT-in-SL', { orderType: 'MKT', remaining });
+  order('sale', 'MANUAL-2', {
+    orderType: 'MKT',
+    remaining,
+    replaced: [{ orderRef: 'PYSTRAT-in-SL', shares: 10 }],
+  });
 const marketExit = order('market', 'strategy:a', { orderType: 'MKT', remaining: 4 });
 
 interface Situation {

@@ -1,8 +1,8 @@
 import type { BrokerOrder } from '../../shared/broker-records';
 import {
+  countReplaced,
   countShares,
   coverOf,
-  isMarketOrder,
   wholeShares,
   type Holdings,
 } from '../../shared/exit-cover';
@@ -39,7 +39,7 @@ export function planSignalExit(
   },
 ): ExitPlan {
   const findSignal = createSignalFinder(signals);
-  const isOwn = (kind: StrategySignal['kind']) => (order: BrokerOrder) => {
+  const isOwn = (kind: StrategySignal['kind']) => (order: Pick<BrokerOrder, 'orderRef'>) => {
     const cause = findSignal(order);
     return cause?.strategyId === signal.strategyId && cause.kind === kind;
   };
@@ -51,16 +51,10 @@ export function planSignalExit(
   const extra = Math.max(0, wanted - signalled);
   const quantity = ownShares && Math.min(wanted, ownShares + extra);
   // The strategy repeats its exit on every bar, even while a limit order for those shares is open.
-  const leaving = exits.filter(
-    (order) =>
-      isOwn('exit')(order) ||
-      // Sent by hand in place of a stop-loss, it has the reference of that.
-      (isOwn('entry')(order) && isMarketOrder(order)),
-  );
-  const exiting = countShares(leaving);
+  const exiting = countShares(exits.filter(isOwn('exit'))) + countReplaced(exits, isOwn('entry'));
   if (exiting > 0 && quantity + exiting > ownShares) throw exitObstacle('ALREADY_EXITING');
   // Its entries may have bought more since the signal: what no other order closes.
-  const protecting = exits.filter((order) => isOwn('entry')(order) && !leaving.includes(order));
+  const protecting = exits.filter(isOwn('entry'));
   const others = exits.filter((order) => !protecting.includes(order));
   const bought = Math.min(countShares(protecting), wholeShares(owned - countShares(others)));
   const left = Math.max(ownShares - exiting, bought);
