@@ -348,7 +348,16 @@ test('in place of stop-losses that the price has jumped over, their shares are s
   await close({ quantity: 4 });
   Object.assign(broker, { position: 6, marketPrice: 100, openOrders });
   await close({ quantity: 6 });
-  expect(await listReplaced()).toEqual([first, [{ orderRef, shares: 3 }], []]);
+  const later = [[{ orderRef, shares: 3 }], []];
+  expect(await listReplaced()).toEqual([first, ...later]);
+
+  // One that the broker doesn't let us change keeps its shares.
+  Object.assign(broker, { marketPrice: 90, openOrders: [{ ...stop, orderRef }], position: 10 });
+  broker.onModify = () => {
+    throw new AppError('Placed at the broker.');
+  };
+  await close({ quantity: 3 });
+  expect(await listReplaced()).toEqual([first, ...later, []]);
 });
 
 test('while a person sells a strategy’s shares at the open, the strategy sells no others', async () => {
