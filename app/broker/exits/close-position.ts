@@ -118,7 +118,7 @@ async function sendExit(
   const replaced = changed
     .filter((one) => isByHand && one.order.isJumpedOver && isStopOrder(one.order))
     .map((one) => ({ orderRef: one.order.orderRef, shares: countFreed(one) }));
-  account.protection.noteExit(account, { orderRef, replaced });
+  account.protection.noteExit(account, { orderRef, side: payload.side, replaced });
   try {
     const answer = await submitExit(account, order, moved);
     const result = { ...answer, warnings: [...(answer.warnings ?? []), ...warnings] };

@@ -55,6 +55,7 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
   ['a stop-loss that was enlarged', [6, 12, 0], [ownStop], 'own stop to 0', [grownStop]],
   ['a sale that was reduced while its position ended', [6, 0], [sale], 'sale to 0', [reduced]],
   ['nothing of a purchase that waits', [6, 0], [purchase], ''],
+  ['nothing of one with a sale’s reference', [-6, 0], [{ ...purchase, orderRef: 'MANUAL-1' }], ''],
   ['nothing of a second purchase', [6, 12], [purchase], ''],
   ['nothing while the entry fills', [0, 4], [entry(0), ...bracket], '', [entry(4), ...bracket]],
   [
@@ -86,7 +87,7 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
   ['nothing of an entry with exits of its own', [6, 0], [sale, shortStop], ''],
   ['the user’s exits, not a strategy’s', [9, 3], [farOfSignal, ownStop], 'own stop to 0'],
 ])('finds %s', (_, positions, orders, expected, lastOrders = orders, shares = []) => {
-  const exits = [{ orderRef: 'MANUAL-1', date: null }];
+  const exits = [{ orderRef: 'MANUAL-1', side: 'sell' as const, date: null }];
   const known = positions.reduce<ProtectedAccount>(
     (before, position, index) =>
       followAccount(before, read(position, index ? lastOrders : orders, shares[index]), 0),
