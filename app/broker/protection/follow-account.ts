@@ -1,5 +1,6 @@
 /** Counts how many of the shares that were to have a stop-loss or take-profit lack it. */
 import type { BrokerOrder } from '../../shared/broker-records';
+import { addDays } from '../../shared/calendar-dates';
 import {
   countOpened,
   countShares,
@@ -13,6 +14,7 @@ import {
 } from '../../shared/exit-cover';
 import { etDateOf } from '../../shared/market-time';
 import { roundToTick } from '../../shared/price-decimals';
+import type { SentExit } from '../../shared/python-strategy-feeds';
 import { isRecent } from '../../shared/recency';
 import { findPositionSplit } from '../../shared/split-ratio';
 import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
@@ -22,6 +24,12 @@ import type { LostExit, ProtectedAccount, Reading } from './records';
 
 /** How long the shares of an abandoned exit may come back. */
 const DAY_MS = 86_400_000;
+
+/**
+ * For how many days the ledgers are told whose shares a sale closes. It may have waited over a long weekend, and the
+ * broker may not list it for a moment, or the ledgers miss its fill.
+ */
+const DAYS_NOTED = 7;
 
 type Kind = Pick<LostExit, 'role' | 'order'>;
 
@@ -176,7 +184,8 @@ export function followAccount(
         // The broker may go on to list a refusal until the day ends.
         refusedOrders.some(({ orderId }) => orderId === exit.order.orderId),
     );
-  const isOfToday = ({ date }: { date: string | null }) => date === etDateOf(now);
+  const isNoted = ({ date, replaced = [] }: SentExit & { date: string | null }) =>
+    date !== null && date >= addDays(etDateOf(now)!, replaced.length > 0 ? -DAYS_NOTED : 0);
   const next: ProtectedAccount = {
     ...known,
     positions: positions.map(({ symbol, position, averageCost }) => ({
@@ -186,7 +195,7 @@ export function followAccount(
     })),
     lost,
     exits: known.exits?.filter(
-      (exit) => isOfToday(exit) || openOrders.some(({ orderRef }) => orderRef === exit.orderRef),
+      (exit) => isNoted(exit) || openOrders.some(({ orderRef }) => orderRef === exit.orderRef),
     ),
     strategyShares: reading.strategyShares,
     endedEntries: known.endedEntries?.filter(({ until }) => now < until),

@@ -457,6 +457,20 @@ test('nobody is told of old shares of strategies while their ledger can’t be r
   expect((await read()).trades).toMatchObject({ strategyShares: null });
 });
 
+test('the ledgers are told whose shares a sale closes, also if they miss its fill at first', async () => {
+  const bookAccount = vi.fn().mockRejectedValue(new Error('It is locked.'));
+  const exits = createProtection({ file, now: () => clock.time, bookAccount });
+  const sale = { orderRef: 'MANUAL-1', replaced: [{ orderRef: 'strategy:a-SL', shares: 5 }] };
+  exits.noteExit(paper as AccountName, sale);
+  // It has waited for the open.
+  clock.time = MORNING;
+  const account = { ...paper, positions: [], openOrders: [], executions: [] };
+  const read = () => exits.watch(async () => ({ account, trades: account }) as never);
+  await read();
+  await read();
+  expect(bookAccount.mock.lastCall).toMatchObject([{ exits: [sale] }, expect.anything()]);
+});
+
 test('a stop-loss is remembered once, however often its entry is cancelled', async () => {
   await open().look(0, { openOrders: [entryOf(), exit()] });
   const exits = createProtection({ file, now: () => clock.time });
