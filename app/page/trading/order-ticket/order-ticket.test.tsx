@@ -207,6 +207,25 @@ it('keeps an order that is handed over while another one is being sent', async (
   await expect.element(page.getByLabelText('Quantity')).toHaveValue(40.5);
 });
 
+it('sends no second order before the first reply, also if the ticket was changed and left', async () => {
+  let reply = () => {};
+  server.answer = (path) =>
+    path === '/api/manual-orders'
+      ? new Promise((resolve) => (reply = () => resolve(accept(path))))
+      : accept(path);
+  await button('Route Buy Order').click();
+  await expect.poll(() => server.sent).toHaveLength(1);
+  await page.getByLabelText('Quantity').fill('50');
+  for (const symbol of ['MSFT', 'AAPL']) {
+    root.render(<Host symbol={symbol} />);
+    await expect.element(page.getByRole('heading', { name: symbol })).toBeVisible();
+  }
+  await expect.element(page.getByLabelText('Quantity')).toHaveValue(50);
+  expect(button('Route Buy Order').element()).toBeDisabled();
+  reply();
+  await expect.element(button('Route Buy Order')).toBeEnabled();
+});
+
 it('still only closes shares while the account loads again, without exits', async () => {
   await page.getByRole('switch', { name: 'Toggle stop loss' }).click();
   await page.getByPlaceholder('e.g. 0.5%, 2.5%').fill('2');

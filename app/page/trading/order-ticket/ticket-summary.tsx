@@ -91,7 +91,7 @@ export function TicketMessageLine({ tone, text }: TicketMessageLineProps) {
 
 interface TicketSummaryProps extends Pick<
   OrderTicket,
-  'ticket' | 'figures' | 'account' | 'takesOrder' | 'terms' | 'submitOrderTicket'
+  'ticket' | 'awaitsReply' | 'figures' | 'account' | 'takesOrder' | 'terms' | 'submitOrderTicket'
 > {
   symbol: string;
   openPositionQuantity: number | null;
@@ -99,7 +99,7 @@ interface TicketSummaryProps extends Pick<
 
 /** The order summary and the submit button, kept together for a last check. */
 export function TicketSummary(props: TicketSummaryProps) {
-  const { ticket, figures, account, terms, submitOrderTicket, symbol } = props;
+  const { ticket, awaitsReply, figures, account, terms, submitOrderTicket, symbol } = props;
   const { t, language } = useI18n();
   const now = useMinuteClock().getTime();
   const press = useSinglePress(submitOrderTicket);
@@ -191,7 +191,7 @@ export function TicketSummary(props: TicketSummaryProps) {
       </section>
       <Button
         {...press}
-        busy={press.busy || isSending}
+        busy={press.busy || awaitsReply}
         tone={side === 'buy' ? 'primary' : 'danger'}
         size="large"
         disabled={obstacle !== null}

@@ -22,6 +22,8 @@ export interface Tickets {
   account: TradingAccount | null;
   /** Where the ticket belongs that was on screen last. */
   shown: TicketPlace | null;
+  /** The symbols whose order, or its change, has no reply yet. Their tickets may hold the next one already. */
+  sending: readonly string[];
 }
 
 const off = { isOn: false, percent: '' };
@@ -31,6 +33,7 @@ export const noTickets: Tickets = {
   choices: { side: 'buy', orderType: 'limit', locksPrice: true, takeProfit: off, stopLoss: off },
   account: null,
   shown: null,
+  sending: [],
 };
 
 /** Change its number whenever the form of the records changes. */
@@ -53,7 +56,7 @@ function readTickets(key: string): Tickets {
   try {
     const stored = JSON.parse(readStoredText(key, 'session') ?? '{}') as Partial<Tickets>;
     const kept = (stored.kept ?? []).map((one) => ({ ...one, ticket: restore(one.ticket) }));
-    return { ...noTickets, ...stored, kept, shown: null };
+    return { ...noTickets, ...stored, kept, shown: null, sending: [] };
   } catch {
     return noTickets;
   }

@@ -202,7 +202,9 @@ export function useOrderTicket(props: OrderTicketProps) {
     }
     // Keeps the quantity for a repeat order, although the first one has changed the position.
     setTicket((current) => ({ ...current, message: null, stage: 'sending' }));
+    tickets.set(({ sending }) => ({ sending: [...sending, symbol] }));
     const message = await send(price).catch(logFailure(false));
+    tickets.set(({ sending }) => ({ sending: sending.filter((one) => one !== symbol) }));
     const hasFailed = !message || message.tone === 'error';
     track(hasFailed ? 'error' : 'success');
     setTicket((current) => ({
@@ -224,6 +226,7 @@ export function useOrderTicket(props: OrderTicketProps) {
   return {
     ticket,
     message: messageOf(ticket),
+    awaitsReply: state.sending.includes(symbol),
     figures,
     account,
     takesOrder,
