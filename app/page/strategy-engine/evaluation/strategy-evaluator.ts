@@ -136,7 +136,9 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
   ) {
     const setTimes = listSetTimes(module?.metadata?.schedule, context, canTrade(strategy));
     const now = Date.parse(context.runtime.generatedAt);
-    const { knownAt: since } = entry;
+    const { knownAt: since, waitsSince } = entry;
+    const waited = (one: SetTime) =>
+      waitsSince !== null && Date.parse(waitsSince) <= one.endsAt && !isMissed(one, context);
     const holding =
       canTrade(strategy) && isConcerned ? findHolding(strategy.id, context) : undefined;
     const isKnown = module !== undefined && (holding !== undefined || !canTrade(strategy));
@@ -147,7 +149,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       holding,
       hasTraded: (context.fills ?? []).some(({ orderRef }) => isOrderOf(strategy.id, orderRef)),
       followSetTimes: isKnown
-        ? (known, canExit) => followSetTimes(setTimes, known, { now, since, canExit })
+        ? (known, canExit) => followSetTimes(setTimes, known, { now, since, canExit, waited })
         : undefined,
       convert: (state, factor) => convertAfterSplit(module, state, factor),
     });
@@ -280,7 +282,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
         wait ?? (unreadable ? codedText('TIME_UNREADABLE', { time: unreadable }) : null);
       const isNewWait = waitsFor?.text !== entry.waitsFor?.text;
       entry.waitsFor = waitsFor;
-      entry.waitsSince = waitsFor && (entry.waitsSince ?? generatedAt);
+      entry.waitsSince = wait && (entry.waitsSince ?? generatedAt);
 
       let events: NewEvent[] = [];
       if (earlier) {
