@@ -224,6 +224,21 @@ describe('the approval of an exit', () => {
     expect(next.getView().failedRecords).toEqual([]);
   });
 
+  test('comes back if the computer sleeps over the close during that minute', async () => {
+    const page = await openPage();
+    await page.evaluate([exit]);
+    await vi.advanceTimersByTimeAsync(5000);
+    await page.evaluate([exit]);
+    const [second, first] = pendingIds(page);
+    await page.approveRecord(first!);
+    void page.approveRecord(second!);
+    await vi.advanceTimersByTimeAsync(1000);
+    vi.setSystemTime('2026-03-02T22:00:00.000Z');
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.orders).toHaveLength(1);
+    expect(pendingIds(page)).toEqual([second]);
+  });
+
   test.each(['in the open page', 'while the page is closed'])(
     'is reported if its day ends %s',
     async (where) => {

@@ -92,7 +92,8 @@ export function createOrderSender({
       // Its card says meanwhile why it waits.
       journal.begin({ ...record, ...explain([codedText('ORDER_TOO_SOON')]) });
       await sleep(RETRY_MS);
-    } while (log.isOpen());
+      // The computer may have slept over the close.
+    } while (log.isOpen() && isStillDue(record, now()));
     return outcome;
   }
 
