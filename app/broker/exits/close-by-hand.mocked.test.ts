@@ -339,8 +339,8 @@ test('in place of stop-losses that the price has jumped over, their shares are s
   };
   await close({ quantity: 5 });
   const first = [
-    { orderRef: own.orderRef, shares: 2 },
     { orderRef, shares: 3 },
+    { orderRef: own.orderRef, shares: 2 },
   ];
   expect(await listReplaced()).toEqual([first]);
 
@@ -358,6 +358,30 @@ test('in place of stop-losses that the price has jumped over, their shares are s
   };
   await close({ quantity: 3 });
   expect(await listReplaced()).toEqual([first, ...later, []]);
+});
+
+test('if such a sale ends in part, those get their stop-loss back whose shares are left', async () => {
+  const [one, other] = ['one', 'other'].map((name) => ({
+    ...dead,
+    orderId: name,
+    orderRef: `strategy:${name}:ETH-USD:2026-12-15T15:00:00.000Z-SL`,
+    remaining: 3,
+  }));
+  Object.assign(broker, { position: 10, marketPrice: 90, openOrders: [one, other] });
+  const restored: unknown[] = [];
+  const submitOrder: BrokerAccount['submitOrder'] = async ({ orderType, orderRef, quantity }) => {
+    const isSale = orderType === 'market';
+    if (isSale) broker.position -= 4;
+    else restored.push({ orderRef, quantity });
+    const status = isSale ? 'Cancelled' : 'Submitted';
+    return { orders: [{ role: 'parent', status, filled: isSale ? 4 : 0 }] } as never;
+  };
+  await close({ quantity: 6 }, { submitOrder });
+  expect(restored).toEqual([{ orderRef: one!.orderRef, quantity: 2 }]);
+  // The ledger takes the 4 from these, in this order.
+  await openRouter().readAccount();
+  const replaced = [other, one].map((stopLoss) => ({ orderRef: stopLoss!.orderRef, shares: 3 }));
+  expect(broker.exits).toMatchObject([{ replaced }]);
 });
 
 test('while a person sells a strategy’s shares at the open, the strategy sells no others', async () => {

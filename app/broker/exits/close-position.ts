@@ -114,8 +114,10 @@ async function sendExit(
   const orderRef = isBeside ? toBesideReference(payload.orderRef) : payload.orderRef;
   const outsideRth = payload.outsideRth && payload.orderType !== 'stop';
   const order = { ...payload, quantity, orderRef, outsideRth };
-  // A person sells the shares of stop-losses that couldn't, also those of strategies.
+  // A person sells the shares of stop-losses that couldn't, also those of strategies. If the order fills only in part,
+  // what gave way first is put back first, so its shares go last.
   const replaced = changed
+    .toReversed()
     .filter((one) => isByHand && one.order.isJumpedOver && isStopOrder(one.order))
     .map((one) => ({ orderRef: one.order.orderRef, shares: countFreed(one) }));
   account.protection.noteExit(account, { orderRef, side: payload.side, replaced });
