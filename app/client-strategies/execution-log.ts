@@ -14,8 +14,8 @@ import {
   isExitElsewhere,
   isStopLoss,
   letsPass,
+  refuseOldOrder,
 } from '../shared/strategy-order-rules';
-import { isRecent } from '../shared/recency';
 import { isSameSymbol } from '../shared/symbols';
 import { readText } from '../shared/value-readers';
 import { EXECUTIONS_FILE } from './config';
@@ -50,9 +50,6 @@ function readLines(file: string, text: string | null): string[] {
 
 const joinLines = (lines: string[]) => lines.map((line) => `${line}\n`).join('');
 
-/** Coins are traded at midnight, too. */
-const MAX_WAY_MS = 60_000;
-
 /** The longest day, on which daylight saving time ends. */
 const MAX_DAY_MS = 25 * 3_600_000;
 
@@ -66,15 +63,6 @@ function refuseOrder(
   const code = isSent ? 'ORDER_SENT_BEFORE' : reason;
   const outcome = code === 'ORDER_TOO_SOON' ? 'notSent' : 'refused';
   throw new AppError(codedText(reason), { httpStatus: 409, code, outcome });
-}
-
-/** Throws if an order was decided on an earlier day. The computer may have slept while it was on its way. */
-function refuseOldOrder({ status, createdAt, serverReceivedAt }: Entry): void {
-  if (status !== 'submitting' || !createdAt) return;
-  const isOfToday = etDateOf(createdAt) === etDateOf(serverReceivedAt);
-  const isNew = isRecent(Date.parse(createdAt), MAX_WAY_MS, Date.parse(serverReceivedAt));
-  if (isOfToday || isNew) return;
-  throw new AppError(codedText('HELD_UP_TOO_LONG'), { httpStatus: 409, outcome: 'notSent' });
 }
 
 /**
@@ -155,7 +143,7 @@ export function createExecutionLog({
     async append(record: Omit<Entry, 'serverReceivedAt'>): Promise<void> {
       const makeLine = (text: string | null) => {
         const entry = { ...record, serverReceivedAt: currentTime() };
-        refuseOldOrder(entry);
+        if (entry.status === 'submitting') refuseOldOrder(entry, now());
         refuseSecondOrder(readLines(file, text), entry);
         return JSON.stringify(entry);
       };

@@ -2,7 +2,10 @@
 import { isSameAccount } from './account-names';
 import type { BrokerExecution, BrokerId, BrokerOrder, StrategyShares } from './broker-records';
 import { brokerTraits } from './broker-traits';
+import { codedText } from './coded-texts';
+import { AppError } from './errors';
 import type { ManualOrderRequest } from './manual-orders';
+import { etDateOf } from './market-time';
 import { readSignalId } from './python-strategy-signals';
 import type { StrategyExecutionRecord } from './strategy-executions';
 import { isCryptoPair, isSameSymbol } from './symbols';
@@ -18,6 +21,19 @@ export const ORDER_COOLDOWN_MS = 60_000;
 /** Whether an order was sent less than the cooldown ago. */
 export function isCoolingDown(orderedAt: number, now: number): boolean {
   return isRecent(orderedAt, ORDER_COOLDOWN_MS, now);
+}
+
+/** How long an order may be on its way over midnight, when coins are traded, too. */
+const MAX_WAY_MS = 60_000;
+
+/** Throws if an order was decided on an earlier day. The computer may have slept while it was on its way. */
+export function refuseOldOrder(
+  { createdAt }: Partial<Pick<StrategyExecutionRecord, 'createdAt'>>,
+  now: number,
+): void {
+  if (!createdAt || etDateOf(createdAt) === etDateOf(now)) return;
+  if (isRecent(Date.parse(createdAt), MAX_WAY_MS, now)) return;
+  throw new AppError(codedText('HELD_UP_TOO_LONG'), { httpStatus: 409, outcome: 'notSent' });
 }
 
 /** Returns the reference that identifies a strategy's order among the broker's orders and fills. */

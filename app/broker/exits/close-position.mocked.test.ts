@@ -4,7 +4,15 @@ import type { DailyTradesSnapshot } from '../../shared/broker-records';
 import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
 import type { ProtectedAccount } from '../protection/records';
-import { broker, file, openExits, openRouter, readFile, setUpBroker } from './fixtures/exit-broker';
+import {
+  broker,
+  file,
+  now,
+  openExits,
+  openRouter,
+  readFile,
+  setUpBroker,
+} from './fixtures/exit-broker';
 import { makeOrder, stop, target } from './fixtures/orders';
 
 setUpBroker();
@@ -46,6 +54,14 @@ test('a take-profit that fills while it is reduced leaves no exit for more than 
   };
   expect(await (await openExits())({ quantity: 3 })).toMatchObject({ outcome: 'notSent' });
   expect(broker.openOrders).toMatchObject([{ remaining: 4 }, { remaining: 4 }]);
+});
+
+test('a strategy’s exit isn’t sent if the computer sleeps into the next day while others give way', async () => {
+  broker.openOrders = [{ ...stop, parentId: null }];
+  const execution = { strategyId: 'dip', createdAt: new Date(now() - 86_400_000).toISOString() };
+  const reply = await (await openExits())({ quantity: 6, execution });
+  expect(reply).toMatchObject({ outcome: 'notSent', stopLoss: 'restored' });
+  expect(broker.calls).toEqual(['cancel stop', 'sell 6 at 95']);
 });
 
 test('an exit leaves the orders in other symbols alone', async () => {

@@ -25,7 +25,7 @@ import {
 } from '../../shared/position-exits';
 import { readSignalId } from '../../shared/python-strategy-signals';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
-import { isOfStrategy } from '../../shared/strategy-order-rules';
+import { isOfStrategy, refuseOldOrder } from '../../shared/strategy-order-rules';
 import { hasEndedEarly, judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { buildManualOrderResponse } from '../manual-order-reply';
@@ -184,7 +184,10 @@ export async function closePosition(
   /** Returns what is then left to close. */
   async function makeWay(next: ExitPlan, mayRepeat = exit.isByHand): Promise<ExitPlan> {
     const { changes } = next;
-    if (changes.length === 0) return next;
+    if (changes.length === 0) {
+      if (execution) refuseOldOrder(execution, now());
+      return next;
+    }
     const isEntry = (order: BrokerOrder) => !isOnSide(order, payload.side);
     const exits = changes.filter(({ order }) => !isEntry(order));
     displaced.push(...exits);
