@@ -61,17 +61,18 @@ export function divideShares(
     if (!sale || senderOf(sale.orderRef) !== USER || ownPriceOf(sale) !== null) return 0;
     const { placedAt } = sale;
     const latest = market.latestPrice(symbol, placedAt);
-    const isDead = ({ stopPrice, limitPrice }: PlacedOrder) =>
-      stopPrice !== null &&
-      limitPrice !== null &&
-      (side === 'sell' ? latest < limitPrice : latest > limitPrice);
-    const countStops = (look?: Look) =>
+    const isDead = ({ limitPrice }: PlacedOrder) =>
+      limitPrice !== null && (side === 'sell' ? latest < limitPrice : latest > limitPrice);
+    const listStops = (look?: Look) =>
       (look?.orders ?? [])
-        .filter((order) => order.symbol === symbol && order.side === side && isDead(order))
-        .filter(({ orderRef }) => senderOf(orderRef) === owner)
-        .reduce((sum, order) => sum + order.quantity - order.filled, 0);
-    const before = looks.findLast(({ at }) => at <= placedAt);
-    return countStops(before) - countStops(looks.find(({ at }) => at > placedAt));
+        .filter((order) => order.symbol === symbol && order.side === side)
+        .filter(({ orderRef, stopPrice }) => stopPrice !== null && senderOf(orderRef) === owner);
+    const count = (orders: readonly PlacedOrder[]) =>
+      orders.reduce((sum, order) => sum + order.quantity - order.filled, 0);
+    const stops = listStops(looks.findLast(({ at }) => at <= placedAt));
+    // One that was only moved to where it can fill is for as many as before.
+    const left = listStops(looks.find(({ at }) => at > placedAt));
+    return Math.min(count(stops.filter(isDead)), count(stops) - count(left));
   }
 
   function trade(fill: Fill): void {
