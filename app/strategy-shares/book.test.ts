@@ -113,6 +113,24 @@ describe('what a strategy has earned', () => {
     }
   });
 
+  test('counts an entry that its stop-loss has ended before the next look, beside shares of the user', async () => {
+    const entry = { symbol: 'SPY', orderRef: reference, remaining: 5, filled: 0 };
+    const openOrders = [
+      { ...entry, orderId: 'entry', action: 'SELL', orderType: 'LMT', lmtPrice: 100 },
+      { ...entry, orderId: 'exit', action: 'BUY', orderType: 'STP LMT', parentId: 'entry' },
+    ] as BrokerOrder[];
+    const { trades, ...account } = read(50);
+    await bookAccount({ ...account, trades: { ...trades, openOrders } }, async () => []);
+    vi.setSystemTime(Date.now() + 30_000);
+    const time = (second: number) => `2026-03-02T15:00:${second}.000Z`;
+    const fills = [
+      { ...fill('SELL', 5, 100, time(10)), orderId: 'entry' },
+      { ...fill('BUY', 5, 104, time(20)), orderId: 'exit' },
+    ];
+    const { executions } = await bookAccount(read(50, fills), async () => []);
+    expect(executions).toMatchObject([{ strategyPnL: 0 }, { strategyPnL: -20 }]);
+  });
+
   test('isn’t more while the broker lists only a part of a fill', async () => {
     const order = { orderId: 'exit', orderRef: `${reference}-SL` };
     await bookAccount(read(20), async () => [earlier]);

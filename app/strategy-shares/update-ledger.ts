@@ -44,12 +44,13 @@ function mergeFills(known: readonly OrderFill[], listed: readonly OrderFill[]): 
   );
 }
 
-/** A broker may list a filled order no more. Then only what was known of it tells a stop from a target. */
+/** A broker may list a filled order no more. Then only what was known of it tells a stop, a target or an entry. */
 const describeByOrder =
   ({ resting, fills }: Ledger) =>
   (fill: OrderFill): OrderFill => {
-    const { reason, isStopOrder } = [...resting, ...fills].find(isSameOrder(fill)) ?? fill;
-    return { ...fill, reason, ...(isStopOrder && { isStopOrder }) };
+    const { reason, isStopOrder, hasExits } =
+      [...resting, ...fills].find(isSameOrder(fill)) ?? fill;
+    return { ...fill, reason, ...(isStopOrder && { isStopOrder }), ...(hasExits && { hasExits }) };
   };
 
 /** Returns the ledger after these fills, oldest first. */
