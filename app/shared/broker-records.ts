@@ -91,7 +91,14 @@ export interface ReplacedStop {
   shares: number;
 }
 
-export interface BrokerOrder extends Traded {
+/** Also of a fill. */
+interface Sent {
+  orderRef: string | null;
+  /** Whose shares the order closes first. */
+  replaced?: readonly ReplacedStop[];
+}
+
+export interface BrokerOrder extends Traded, Sent {
   orderId: OrderId;
   brokerOrderId: OrderId | null;
   clientOrderId: string | null;
@@ -109,8 +116,6 @@ export interface BrokerOrder extends Traded {
    * until the price comes back.
    */
   isJumpedOver?: boolean;
-  /** Whose shares it closes first. */
-  replaced?: readonly ReplacedStop[];
   /** Such as `Submitted`, `PartiallyFilled`, `Filled`, `Cancelled`. */
   status: string;
   filled: number;
@@ -123,7 +128,6 @@ export interface BrokerOrder extends Traded {
   outsideRth: boolean;
   /** Interactive Brokers only. */
   permId: OrderId | null;
-  orderRef: string | null;
   /** ISO 8601. */
   execTime: string | null;
   orderTime: string | null;
@@ -184,7 +188,7 @@ export interface PositionChange extends Traded {
 }
 
 /** One fill. */
-export interface BrokerExecution extends Traded {
+export interface BrokerExecution extends Traded, Sent {
   execId: string;
   orderId: OrderId;
   action: OrderAction;
@@ -202,7 +206,6 @@ export interface BrokerExecution extends Traded {
    * Null if a price isn't known, missing if it's only the user's.
    */
   strategyPnL?: number | null;
-  orderRef: string | null;
   /** IB only: nobody saw it, so the price is that of its order. */
   isEstimated?: boolean;
 }

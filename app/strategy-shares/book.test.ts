@@ -418,7 +418,7 @@ test('what a person sells in place of strategies’ stop-losses is theirs, and i
     { orderRef: `${reference.replace('s1', 's2')}-SL`, shares: 4 },
     { orderRef: `${reference}-SL`, shares: 20 },
   ];
-  const sale = { ...read(50, [sold]), exits: [{ orderRef: 'MANUAL-1', replaced }] };
+  const sale = read(50, [{ ...sold, replaced }]);
   const strategyShares = [{ strategyId: 'strategy:s2', shares: 6, userShares: 44 }];
   const booked = { strategyShares, missedChanges: [], executions: [{ strategyPnL: -120 }] };
   expect(await bookAccount(sale, async () => [])).toMatchObject(booked);

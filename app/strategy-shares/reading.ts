@@ -13,7 +13,7 @@ import { positiveOr } from '../shared/numbers';
 import type { OrderFill } from './balance';
 import type { Reading } from './ledger';
 
-type Order = Pick<BrokerOrder, 'orderId' | 'action' | 'orderRef'>;
+type Order = Pick<BrokerOrder, 'orderId' | 'action' | 'orderRef' | 'replaced'>;
 
 const signed = (action: OrderAction, quantity: number) =>
   action === 'SELL' ? -quantity : quantity;
@@ -50,7 +50,7 @@ function groupBySymbol<One extends { symbol: string | null }>(list: readonly One
  * days, of which those since a day count.
  */
 export function readAccount(
-  { positions, trades, exits = [] }: AccountReading,
+  { positions, trades }: AccountReading,
   earlier: readonly BrokerExecution[],
   signals: readonly StrategySignal[],
 ): (symbol: string, since: string) => Reading {
@@ -59,8 +59,8 @@ export function readAccount(
   const orders = [...openOrders, ...completedOrders];
   const byId = new Map(orders.map((order) => [String(order.orderId), order]));
   // Whoever cancels an entry's exits makes it an order like any other.
-  const meant = [...openOrders, ...completedOrders.filter(({ filled }) => filled > 0)];
-  const legs = new Set(meant.map(({ parentId, action }) => `${parentId} ${action}`));
+  const exits = [...openOrders, ...completedOrders.filter(({ filled }) => filled > 0)];
+  const legs = new Set(exits.map(({ parentId, action }) => `${parentId} ${action}`));
   const hasExits = ({ orderId, action }: Order) =>
     legs.has(`${orderId} ${action === 'BUY' ? 'SELL' : 'BUY'}`);
   const findCause = (order: Order, isLeg: boolean) =>
@@ -70,8 +70,7 @@ export function readAccount(
     const listed = byId.get(orderId);
     const isTarget = order.orderRef?.endsWith('-TP') || listed?.role === 'take-profit';
     const isStop = order.orderRef?.endsWith('-SL') || listed?.role === 'stop-loss';
-    const { replaced = [] } = exits.find(({ orderRef }) => orderRef === order.orderRef) ?? {};
-    const closes = replaced.flatMap(({ orderRef, shares }) => {
+    const closes = (order.replaced ?? []).flatMap(({ orderRef, shares }) => {
       const { cause } = findCause({ ...order, orderRef }, true) ?? {};
       return cause ? { strategyId: cause.strategyId, shares } : [];
     });

@@ -12,6 +12,7 @@ import {
   now,
   openExits,
   openRouter,
+  readReplaced,
   setUpBroker,
 } from './fixtures/exit-broker';
 import { makeOrder, market, stop, target } from './fixtures/orders';
@@ -333,23 +334,19 @@ test('in place of stop-losses that the price has jumped over, their shares are s
   const own = { ...dead, orderId: 'own', remaining: 2 };
   const openOrders = [own, target, { ...stop, orderRef }];
   Object.assign(broker, { position: 10, marketPrice: 90, openOrders });
-  const listReplaced = async () => {
-    await openRouter().readAccount();
-    return broker.exits?.map(({ replaced }) => replaced);
-  };
   await close({ quantity: 5 });
   const first = [
     { orderRef, shares: 3 },
     { orderRef: own.orderRef, shares: 2 },
   ];
-  expect(await listReplaced()).toEqual([first]);
+  expect(readReplaced()).toEqual([first]);
 
   // The others are the user's own, or have a stop-loss that can still fill.
   await close({ quantity: 4 });
   Object.assign(broker, { position: 6, marketPrice: 100, openOrders });
   await close({ quantity: 6 });
   const later = [[{ orderRef, shares: 3 }], []];
-  expect(await listReplaced()).toEqual([first, ...later]);
+  expect(readReplaced()).toEqual([first, ...later]);
 
   // One that the broker doesn't let us change keeps its shares.
   Object.assign(broker, { marketPrice: 90, openOrders: [{ ...stop, orderRef }], position: 10 });
@@ -357,7 +354,7 @@ test('in place of stop-losses that the price has jumped over, their shares are s
     throw new AppError('Placed at the broker.');
   };
   await close({ quantity: 3 });
-  expect(await listReplaced()).toEqual([first, ...later, []]);
+  expect(readReplaced()).toEqual([first, ...later, []]);
 });
 
 test('if such a sale ends in part, those get their stop-loss back whose shares are left', async () => {
@@ -379,9 +376,8 @@ test('if such a sale ends in part, those get their stop-loss back whose shares a
   await close({ quantity: 6 }, { submitOrder });
   expect(restored).toEqual([{ orderRef: one!.orderRef, quantity: 2 }]);
   // The ledger takes the 4 from these, in this order.
-  await openRouter().readAccount();
   const replaced = [other, one].map((stopLoss) => ({ orderRef: stopLoss!.orderRef, shares: 3 }));
-  expect(broker.exits).toMatchObject([{ replaced }]);
+  expect(readReplaced()[0]).toEqual(replaced);
 });
 
 test('while a person sells a strategy’s shares at the open, the strategy sells no others', async () => {

@@ -1,6 +1,7 @@
 import type { BrokerOrder, BrokerPosition } from '../../shared/broker-records';
 import { groupOf } from '../../shared/exit-cover';
 import { isSameSymbol } from '../../shared/symbols';
+import type { ProtectedAccount } from './records';
 
 /** Whether the price has jumped over a stop-limit order, which then waits beyond its limit. */
 function isJumpedOver(
@@ -30,3 +31,11 @@ export function markJumpedOver(
     jumpedOver.some((one) => one.action === order.action && groupOf(one) === groupOf(order));
   return openOrders.map((order) => (isBesideOne(order) ? { ...order, isJumpedOver: true } : order));
 }
+
+/** Returns the function that adds to an order or a fill whose shares a person has closed with it. */
+export const createReplacedFinder =
+  ({ exits = [] }: Pick<ProtectedAccount, 'exits'>) =>
+  <Sent extends Pick<BrokerOrder, 'orderRef'>>(sent: Sent): Sent => {
+    const { replaced = [] } = exits.find(({ orderRef }) => orderRef === sent.orderRef) ?? {};
+    return replaced.length > 0 ? { ...sent, replaced } : sent;
+  };

@@ -460,15 +460,21 @@ test('nobody is told of old shares of strategies while their ledger can’t be r
 test('the ledgers are told whose shares a sale closes, also if they miss its fill at first', async () => {
   const bookAccount = vi.fn().mockRejectedValue(new Error('It is locked.'));
   const exits = createProtection({ file, now: () => clock.time, bookAccount });
-  const sale = { orderRef: 'MANUAL-1', replaced: [{ orderRef: 'strategy:a-SL', shares: 5 }] };
-  exits.noteExit(paper as AccountName, sale);
+  const replaced = [{ orderRef: 'strategy:a-SL', shares: 5 }];
+  exits.noteExit(paper as AccountName, { orderRef: 'MANUAL-1', replaced });
   // It has waited for the open.
   clock.time = MORNING;
-  const account = { ...paper, positions: [], openOrders: [], executions: [] };
+  const account = {
+    ...paper,
+    positions: [],
+    openOrders: [],
+    executions: [{ orderRef: 'MANUAL-1' }],
+  };
   const read = () => exits.watch(async () => ({ account, trades: account }) as never);
   await read();
   await read();
-  expect(bookAccount.mock.lastCall).toMatchObject([{ exits: [sale] }, expect.anything()]);
+  const trades = { executions: [{ replaced }] };
+  expect(bookAccount.mock.lastCall).toMatchObject([{ trades }, expect.anything()]);
 });
 
 test('a stop-loss is remembered once, however often its entry is cancelled', async () => {

@@ -6,8 +6,9 @@ import type {
   CancelledEntry,
   DailyTradesSnapshot,
   MissingExit,
+  ReplacedStop,
 } from '../../shared/broker-records';
-import type { SentExit } from '../../shared/python-strategy-feeds';
+import type { OrderSide } from '../../shared/manual-orders';
 
 /** Of a refused exit, little is known. */
 export type LostOrder = Pick<BrokerOrder, 'orderId' | 'symbol' | 'action' | 'remaining'> &
@@ -45,6 +46,14 @@ export interface KnownOrder extends BrokerOrder {
   tooLarge?: { since: number; fits: number };
 }
 
+export interface NotedExit {
+  orderRef: string;
+  /** Earlier versions didn't keep it. */
+  side?: OrderSide;
+  replaced?: readonly ReplacedStop[];
+  date: string | null;
+}
+
 /** An account as it was last read, with the exits that have been sent since. */
 export interface ProtectedAccount {
   account: AccountName;
@@ -52,7 +61,7 @@ export interface ProtectedAccount {
   openOrders: readonly KnownOrder[];
   lost: readonly LostExit[];
   /** The orders that were sent to close shares, since the broker doesn't tell. */
-  exits?: readonly (SentExit & { date: string | null })[];
+  exits?: readonly NotedExit[];
   strategyShares?: DailyTradesSnapshot['strategyShares'];
   /** Entries of which the server has cancelled the rest, and how long they are reported. */
   endedEntries?: readonly { order: CancelledEntry; until: number }[];
