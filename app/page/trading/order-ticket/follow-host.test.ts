@@ -307,6 +307,9 @@ it('asks about an old order also if its account has never loaded', () => {
   expect(follow(typed, loading, 10 * MINUTE_MS)).toMatchObject({ stage: 'prepared' });
   const old = follow(typed, loading, 20 * MINUTE_MS);
   expect(old).toMatchObject({ stage: 'old', quantity: '7' });
+  // After a reload, too. The screen would follow a ticket without end that is new each time.
+  const reloaded = follow(leave(typed), loading, 20 * MINUTE_MS);
+  expect(follow(reloaded, loading, 20 * MINUTE_MS)).toBe(reloaded);
   expect(follow(enterFields(old, { quantity: '8' }), loading, 20 * MINUTE_MS).stage).toBe(
     'prepared',
   );

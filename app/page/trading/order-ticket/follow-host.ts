@@ -130,7 +130,7 @@ export function followHost(state: Tickets, host: TicketHost, now: number): Ticke
     const held = findHeld(next, host);
     // The reply tells what a change during the request means for the order.
     if (next.held !== held && next.stage !== 'sending') next = followPosition(next, held);
-  } else if (isUnsent(next) && isOld(next, now)) next = { ...next, stage: 'old' };
+  } else if (next.stage === 'prepared' && isOld(next, now)) next = { ...next, stage: 'old' };
   if (state.account && hasSwitched(state, place))
     next = holdBack(next, accountChanged(state.account));
   if (isFor(symbol, orderToEdit) && next.edit !== orderToEdit) next = applyEdit(next, orderToEdit);
