@@ -3,7 +3,7 @@ import type { PlacedOrder } from '../brokers/broker';
 import type { Click } from '../people/person';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
-import { goBack, hasJustChanged } from './moments';
+import { couldReach, goBack, hasJustChanged } from './moments';
 import { areAt, describePrices, isAt, movesStop, roomOf, type Prices } from './prices';
 import {
   findClick,
@@ -128,8 +128,9 @@ const isFor = ({ account: named, at }: Click, { account, plan, computer }: Evide
 /** Whether the ticket knew that the order closes shares. A strategy's signal decides about its exits. */
 const closesShares = (evidence: Evidence, { orderRef, symbol, side, at }: Click) =>
   orderRef === null &&
-  // After a sleep, the window may not know the position yet.
+  // After a sleep or an outage, the window may not know the position yet.
   evidence.clock.countAwakeMs(at - NEWS_MS, at) === NEWS_MS &&
+  couldReach(evidence, at - NEWS_MS, at) &&
   [at - NEWS_MS, at].every((time) => {
     const { quantity } = findHolding(symbol, time, evidence) ?? { quantity: 0 };
     // The ticket can't close a part of a share.

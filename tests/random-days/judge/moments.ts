@@ -93,7 +93,7 @@ export function listHeld(evidence: Evidence, symbol: string, time: number): numb
 }
 
 /** Whether the broker answered all the time. */
-const couldReach = ({ computer: { broker } }: Evidence, from: number, to: number) =>
+export const couldReach = ({ computer: { broker } }: Evidence, from: number, to: number) =>
   (broker.outages ?? []).every((outage) => outage.to <= from || outage.from >= to);
 
 /** Whether the app ran all the time, and could read the account. */
