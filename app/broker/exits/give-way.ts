@@ -19,6 +19,8 @@ export interface ExitPlan {
   /** Of the new order. 0 if a stop order only moves others. */
   quantity: number;
   changes: readonly Reduction[];
+  /** The exits that have given way. */
+  freed?: readonly Reduction[];
   /** Whether it leaves shares of the position. */
   isPart?: boolean;
   /** Whether resting exits of its kind are for the same shares. */
