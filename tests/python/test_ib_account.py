@@ -123,6 +123,14 @@ class PositionSizes(unittest.TestCase):
             "shares moved in": (100, "report 150 150, wait, report 150 150, settle, fill -150 0"),
             "reported only once": (100, "report 150 150, wait, settle, fill -100 50, report 50 50"),
             "moved in and sold": (1, "report 31 31, fill -30 1, report 1 1, wait, settle, fill 1 2"),
+            "moved in, and as many sold": (
+                0,
+                "report 7 7, fill 9 7, fill -7 7, report 9 2, wait, settle, fill 1 10",
+            ),
+            "moved out, and as many bought": (
+                100,
+                "report 70 70, fill -50 20, fill 30 50, report 50 50",
+            ),
             "an early portfolio, there and back": (0, "report 9 9, report 0 0, fill 9 0, fill -9 0"),
             "a fill taken back": (0, "fill 10 10, wait, report 0 10, settle, report 0 0"),
         }

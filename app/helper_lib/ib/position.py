@@ -39,9 +39,13 @@ class PositionSize:
         """Takes the portfolio's message."""
         self._reported_at = self._clock()
         if _rounded(shares) != self._reported:
+            was_explained = self._is_explained
             self._reported, self._later = _rounded(shares), 0.0
             self._changed_at = self._reported_at
             self._explain()
+            if self._is_explained and not was_explained:
+                # Perhaps by chance, beside shares that have come or gone without a fill.
+                self._later, self._is_explained = sum(self._fills), not self._fills
 
     def fill(self, shares: float) -> None:
         """Takes a fill that wasn't known yet; negative for a sale."""

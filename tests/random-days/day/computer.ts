@@ -37,7 +37,9 @@ export interface Look {
   windows: ShownStrategies[];
   /** The positions of which the windows say that they have changed while the app was closed. */
   missedChanges: PositionChange[];
-  /** Those that are open at the broker. */
+  /** The active one. */
+  account: AccountId;
+  /** Those that are open there. */
   orders: PlacedOrder[];
 }
 
@@ -123,6 +125,7 @@ export class Computer {
       at: this.clock.now,
       windows: this.windows.map((window) => window.readStrategies()),
       missedChanges: this.windows.flatMap((window) => window.listMissedChanges()),
+      account: this.activeAccounts.latest!,
       orders: this.broker.listOrders().filter(({ isOpen }) => isOpen),
     });
 

@@ -49,7 +49,7 @@ export const checkExits: Check = (evidence) => {
     }
 
     const held = ledger.holdings.get(symbol)?.quantity ?? 0;
-    const { all, stops } = countOpenExits(evidence, symbol, held < 0 ? 'buy' : 'sell');
+    const { all, stops, sureStops } = countOpenExits(evidence, symbol, held < 0 ? 'buy' : 'sell');
     // Strategies and people may hold it in both directions, of which the account shows the difference.
     const owned = Math.abs(held) + hidden;
     if (all > owned) faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
@@ -61,9 +61,9 @@ export const checkExits: Check = (evidence) => {
       .missingExits!.filter((exit) => exit.symbol === symbol && exit.role === 'stop-loss')
       .filter(({ cause, action }) => cause !== 'entry' && (action === 'BUY') === held < 0)
       .reduce((sum, exit) => sum + exit.quantity, 0);
-    if (named > Math.max(0, owned - stops))
+    if (named > Math.max(0, owned - sureStops))
       faults.push(
-        `${named} ${symbol} are said to lack a stop-loss, but ${stops} of ${held} have one.`,
+        `${named} ${symbol} are said to lack a stop-loss, but ${sureStops} of ${held} have one.`,
       );
     const bare = guarded - stops - countTold(evidence, symbol);
     // No broker takes a stop-loss for a part of a share.
@@ -139,19 +139,22 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
 }
 
 /**
- * Counts the shares that open exits would trade, and those with a stop-loss that can still fill. A take-profit
- * may stand beside a stop-loss for the same shares, so they count once.
+ * Counts the shares that open exits would trade, and those with a stop-loss that can still fill: perhaps, if the
+ * product knows an older price, or surely. A take-profit may stand beside a stop-loss for the same shares, so they
+ * count once.
  */
 function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['side']) {
   const { orders, computer, market, clock } = evidence;
   const { findPrice, maxPriceAgeMs = 0 } = computer.broker;
-  const times = [clock.now - maxPriceAgeMs, clock.now];
   const known = findPrice(symbol);
   const prices =
-    known !== undefined ? [known] : times.map((time) => market.latestPrice(symbol, time));
-  const isPassed = ({ limitPrice }: PlacedOrder) =>
-    limitPrice !== null &&
-    prices.every((price) => (side === 'sell' ? price < limitPrice : price > limitPrice));
+    known !== undefined
+      ? [known]
+      : market.pricesOf(symbol, { from: clock.now - maxPriceAgeMs, to: clock.now });
+  const isBeyond =
+    ({ limitPrice }: PlacedOrder) =>
+    (price: number) =>
+      limitPrice !== null && (side === 'sell' ? price < limitPrice : price > limitPrice);
   const open = orders.filter(({ isOpen }) => isOpen);
   /** The exits of an entry that still fills are for what it has opened. */
   const countOpened = ({ entryId }: PlacedOrder) =>
@@ -173,10 +176,13 @@ function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['s
   const closing = ([isStop, (order: PlacedOrder) => !isStop(order)] as const).map((isOfKind) =>
     sum((order) => (isOfKind(order) || isAtMarket(order)) && isExit(evidence, order)),
   );
+  // After the close, an order that closes shares at market waits for the next open.
+  const sumStops = (isWorking: (order: PlacedOrder) => boolean) =>
+    sum((order) => (isStop(order) && isWorking(order)) || isAtMarket(order));
   return {
     all: Math.max(...closing),
-    // After the close, an order that closes shares at market waits for the next open.
-    stops: sum((order) => (isStop(order) && !isPassed(order)) || isAtMarket(order)),
+    stops: sumStops((order) => !prices.every(isBeyond(order))),
+    sureStops: sumStops((order) => !prices.some(isBeyond(order))),
   };
 }
 

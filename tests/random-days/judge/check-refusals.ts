@@ -54,8 +54,11 @@ const hasJustAsked: IsTrue = ({ entry, at, log }, { computer: { runs, person } }
   );
 
 /** Returns the orders on the same side that were there shortly before, and so may have closed these shares. */
-function listBeside({ entry: { symbol, payload }, at }: Refusal, { orders, computer }: Evidence) {
-  const look = computer.looks.findLast((one) => one.at <= at);
+function listBeside(
+  { entry: { symbol, payload }, at }: Refusal,
+  { plan, orders, computer }: Evidence,
+) {
+  const look = computer.looks.findLast((one) => one.at <= at && one.account === plan.account);
   const placed = orders.filter(({ placedAt }) => placedAt <= at && placedAt > (look?.at ?? 0));
   return [...(look?.orders ?? []), ...placed].filter(
     (order) => order.symbol === symbol && order.side === payload!.side,

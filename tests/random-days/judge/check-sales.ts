@@ -2,7 +2,6 @@ import { isRegularSession } from '../../../app/shared/trading-calendar';
 import type { PlacedOrder } from '../brokers/broker';
 import type { Look } from '../day/computer';
 import type { Click } from '../people/person';
-import { TICK_MS } from '../market/market';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
 import { couldRead } from './moments';
@@ -86,10 +85,9 @@ function countStops(
   until: number,
 ) {
   const { symbol, side, placedAt } = sale;
-  const prices: number[] = [];
   const { maxPriceAgeMs = 0 } = computer.broker;
-  for (let time = placedAt - maxPriceAgeMs - NEWS_MS; time <= until; time += TICK_MS)
-    prices.push(market.latestPrice(symbol, time));
+  const since = placedAt - maxPriceAgeMs - NEWS_MS;
+  const prices = market.pricesOf(symbol, { from: since, to: until });
   const isBeyond =
     ({ limitPrice }: PlacedOrder) =>
     (price: number) =>

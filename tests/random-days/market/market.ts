@@ -157,6 +157,14 @@ export class Market {
     });
   }
 
+  /** Returns the latest price at each moment of a period. */
+  pricesOf(symbol: string, { from, to }: Period): number[] {
+    const prices: number[] = [];
+    for (let time = Math.floor(from / TICK_MS) * TICK_MS; time <= to; time += TICK_MS)
+      prices.push(this.latestPrice(symbol, time));
+    return prices;
+  }
+
   /** The last price of the regular session before that day; for a pair, the first of the day. */
   previousClose(symbol: string, time: number): number {
     if (isCryptoPair(symbol)) return this.priceAt(symbol, etToInstant(etDateOf(time)!)!);
