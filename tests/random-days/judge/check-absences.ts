@@ -149,6 +149,8 @@ function findFalse(evidence: Evidence, changes: PositionChange[]) {
       fill.time <= foundTime &&
       (isExit(evidence, fill) ||
         isFromSite(fill.orderRef) ||
+        // Without its exits, an entry that has waited is named, too.
+        evidence.orders.some((one) => one.isRefused && one.entryId === fill.orderId) ||
         !wasSeen(evidence, fill.time) ||
         // Without a connection, a window may seem to be closed.
         evidence.computer.offline.some(({ from, to }) => fill.time >= from && fill.time <= to) ||

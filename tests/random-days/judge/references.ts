@@ -16,8 +16,11 @@ export const rootOf = (orderRef: string | null) =>
   (orderRef ?? '').replace(/~[0-9a-z]{8}$/, '').replace(/(-BESIDE)?(-(SL|TP))?$/, '');
 
 /** Whether it has taken the place of an order, or of a stop-loss that gave way. */
-export const isChange = ({ orderRef }: Pick<PlacedOrder, 'orderRef'>) =>
-  /~[0-9a-z]{8}$/.test(orderRef ?? '');
+export const isChange = ({
+  orderRef,
+  entryId,
+}: Pick<PlacedOrder, 'orderRef'> & Partial<PlacedOrder>) =>
+  /~[0-9a-z]{8}$/.test(orderRef ?? '') || (entryId === null && /-SL$/.test(orderRef ?? ''));
 
 /** Each entry with its exits. */
 export const groupOrders = (orders: readonly PlacedOrder[]) =>
