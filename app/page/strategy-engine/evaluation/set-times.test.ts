@@ -80,15 +80,7 @@ describe('a strategy with missing bars at its trigger time', () => {
       'waits for a current price',
       { '15:55:05?': '', '15:57:00~': 'late 15:55', '15:57:05': 'sell,true' },
     ],
-    ['does not run late without a position', { '15:54:50-': '', '15:57:00-': '', '15:57:05-': '' }],
-    [
-      'runs late without a position if it has waited, since it may have missed an entry',
-      { '10:00:05!': '', '10:00:25!': '', '10:00:35-': 'buy,true', '10:01:00-': 'buy,true' },
-    ],
-    [
-      'is no loss without a position once the session is over',
-      { '15:55:05!': '', '15:59:00!': 'late 15:55', '16:00:05-': '' },
-    ],
+    ['does not run late without a position', { '15:55:05?': '', '15:57:00-': '', '15:57:05-': '' }],
     [
       'runs in its window if the bars arrive in time',
       { '15:55:05?': '', '15:55:20': 'sell', '15:57:00': 'sell' },
@@ -119,6 +111,10 @@ describe('a strategy with missing bars at its trigger time', () => {
         '15:57:00': 'sell,true',
         '15:58:00': 'sell,true',
       },
+    ],
+    [
+      'does not run late if the account turns out to have no position',
+      { '10:00:05!': '', '10:01:00!': 'late 10:00', '10:02:00-': '', '10:03:00': '' },
     ],
     [
       'is missed if the account can’t be read until the close',

@@ -70,26 +70,19 @@ export function listSetTimes(
 
 /**
  * Returns from when on each set time counts. What has passed doesn't while there was nothing to exit, or
- * during a pause. It does if the strategy `waited` for its data then: the user has to know of a missed entry. An edit
- * may move a time a little back.
+ * during a pause. An edit may move a time a little back.
  */
 export function followSetTimes(
   setTimes: readonly SetTime[],
   { setTimes: known, stop }: SavedState,
-  {
-    now,
-    since,
-    canExit,
-    waited,
-  }: { now: number; since: number; canExit: boolean; waited: (setTime: SetTime) => boolean },
+  { now, since, canExit }: { now: number; since: number; canExit: boolean },
 ): SetTimes | undefined {
-  const found = setTimes.map((setTime): [string, number] => {
-    const { name, startsAt, endsAt } = setTime;
+  const found = setTimes.map(({ name, startsAt, endsAt }): [string, number] => {
     // An edit may add one at the same time, also before the others.
     const first = setTimes.find((one) => one.startsAt === startsAt)!.name;
     const from = known?.[name] ?? known?.[first] ?? (known ? now - MAX_EDIT_MS : since);
     const wasStopped = stop && startsAt >= stop.from && startsAt <= (stop.until ?? now);
-    const isSkipped = (!canExit && !waited(setTime)) || wasStopped;
+    const isSkipped = !canExit || wasStopped;
     return [name, isSkipped && from <= endsAt && endsAt < now ? now : from];
   });
   const isSame = found.every(([name, from]) => known?.[name] === from);

@@ -136,9 +136,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
   ) {
     const setTimes = listSetTimes(module?.metadata?.schedule, context, canTrade(strategy));
     const now = Date.parse(context.runtime.generatedAt);
-    const { knownAt: since, waitsSince } = entry;
-    const waited = (one: SetTime) =>
-      waitsSince !== null && Date.parse(waitsSince) <= one.endsAt && !isMissed(one, context);
+    const { knownAt: since } = entry;
     const holding =
       canTrade(strategy) && isConcerned ? findHolding(strategy.id, context) : undefined;
     const isKnown = module !== undefined && (holding !== undefined || !canTrade(strategy));
@@ -149,7 +147,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       holding,
       hasTraded: (context.fills ?? []).some(({ orderRef }) => isOrderOf(strategy.id, orderRef)),
       followSetTimes: isKnown
-        ? (known, canExit) => followSetTimes(setTimes, known, { now, since, canExit, waited })
+        ? (known, canExit) => followSetTimes(setTimes, known, { now, since, canExit })
         : undefined,
       convert: (state, factor) => convertAfterSplit(module, state, factor),
     });
@@ -282,7 +280,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
         wait ?? (unreadable ? codedText('TIME_UNREADABLE', { time: unreadable }) : null);
       const isNewWait = waitsFor?.text !== entry.waitsFor?.text;
       entry.waitsFor = waitsFor;
-      entry.waitsSince = wait && (entry.waitsSince ?? generatedAt);
+      entry.waitsSince = waitsFor && (entry.waitsSince ?? generatedAt);
 
       let events: NewEvent[] = [];
       if (earlier) {
