@@ -46,7 +46,11 @@ export const checkEarnings: Check = (evidence) => {
     .filter(({ execTime }) => etDateOf(execTime) === today)
     .reduce((sum, { strategyPnL = 0 }) => sum + (strategyPnL ?? NaN), 0);
   const loss = listLosses(evidence, clock.now).at(-1)!;
-  const isSame = Math.abs(earned + loss) < 0.05;
+  // What an order closes for several counts at its average price for each of them.
+  const hasAverage = fills.some(({ orderId, price }) =>
+    fills.some((one) => one.orderId === orderId && one.price !== price),
+  );
+  const isSame = Math.abs(earned + loss) < (hasAverage ? 0.5 : 0.05);
   return isSame ? [] : [`Strategies have earned ${-loss}, and ${earned} for the daily limit.`];
 };
 
