@@ -88,7 +88,9 @@ export function planPositionExit(
   const yielding = others.toSorted((one, other) => isFilling(one) - isFilling(other));
   // A broker that reserves shares knows only those that the account shows.
   const staying = wholeShares((reservesShares ? held : owned) - leaving) - wanted;
-  const kept = Math.max(0, Math.min(staying, (ownShares ?? countShares(own)) - wanted));
+  // A person closes the shares of stop-losses, of which a take-profit may close more.
+  const closable = ownShares ?? countShares(isByHand ? own.filter(isStopOrder) : own);
+  const kept = Math.max(0, Math.min(staying, closable - wanted));
   const rest = fitTogether(kept, own, { reservesShares });
   // What others hold in the opposite direction hides these shares. Their orders may enlarge that.
   const room = held > shown ? Infinity : staying;
