@@ -9,9 +9,9 @@ const LATE_MS = 5_000;
 const refusal = { code: 201, text: 'Order rejected - reason:The risk check has refused it.' };
 
 /** Nobody can read the account meanwhile. */
-const defineOutage = (set: (gateway: DayIb['gateway'], isAway: boolean) => unknown) =>
+const defineOutage = (kind: string, set: (gateway: DayIb['gateway'], isAway: boolean) => unknown) =>
   defineLongFault(({ ib }, isAway) => {
-    ib.noteOutage(isAway);
+    ib.noteOutage(kind, isAway);
     return set(ib.gateway, isAway);
   });
 
@@ -30,7 +30,7 @@ export const ibHappenings = {
   'IB fills late': defineLongFault(({ ib }, isOn) => ib.gateway.setLiquidity(isOn ? 0 : Infinity)),
   'IB answers late': defineLongFault(({ ib }, isOn) => {
     // Whoever reads the account gives up before its last list has come.
-    ib.noteOutage(isOn);
+    ib.noteOutage('late', isOn);
     ib.network.delayMs = isOn ? LATE_MS : 0;
   }),
   'IB answers twice': defineLongFault(({ ib }, isOn) => (ib.network.repeatsOrders = isOn)),
@@ -46,14 +46,14 @@ export const ibHappenings = {
       ...(isOn ? (['openOrders', 'executions', 'completedOrders'] as const) : []),
     ),
   ),
-  'IB never answers': defineOutage((gateway, isAway) => gateway.fallSilent(isAway)),
+  'IB never answers': defineOutage('silent', (gateway, isAway) => gateway.fallSilent(isAway)),
   'IB Gateway loses its link to IB': defineLongFault(({ ib }, isOn) =>
     isOn
       ? ib.gateway.announce(1100, 'Connectivity between IBKR and Trader Workstation has been lost.')
       : ib.gateway.announce(1102, 'Connectivity has been restored - data maintained.'),
   ),
   'IB Gateway drops its connections': defineFault(({ ib }) => ib.network.dropAll()),
-  'IB Gateway hangs': defineOutage((gateway, isAway) => gateway.hang(isAway)),
+  'IB Gateway hangs': defineOutage('hanging', (gateway, isAway) => gateway.hang(isAway)),
   'IB Gateway restarts': defineFault(({ ib }) => ib.restart()),
   'person logs in to IB late': defineHappening({
     details: { seconds: fc.constantFrom(30, 300) },
@@ -61,7 +61,7 @@ export const ibHappenings = {
       doForAWhile(
         scene,
         (isAway) => {
-          scene.computer.ib.noteOutage(isAway);
+          scene.computer.ib.noteOutage('logged out', isAway);
           return scene.computer.ib.gateway[isAway ? 'logOut' : 'logIn']();
         },
         seconds * 1000,

@@ -36,7 +36,7 @@ export class DayIb implements DayBroker {
   gateway!: IbGatewayStandIn;
   private opened: Promise<void> | null = null;
   changes!: UnorderedChanges;
-  readonly outages: { from: number; to: number }[] = [];
+  readonly outages: { kind: string; from: number; to: number }[] = [];
 
   constructor(
     private readonly market: Market,
@@ -145,11 +145,13 @@ export class DayIb implements DayBroker {
   /** They come every three minutes. */
   readonly maxPriceAgeMs = 200_000;
 
-  /** Several outages may overlap. */
-  noteOutage(isAway: boolean): void {
+  /** Several may overlap. Of one kind, the first that ends also ends the others. */
+  noteOutage(kind: string, isAway: boolean): void {
     const { now } = this.clock;
-    if (isAway) this.outages.push({ from: now, to: Infinity });
-    else this.outages.find(({ to }) => to === Infinity)!.to = now;
+    if (isAway) this.outages.push({ kind, from: now, to: Infinity });
+    else
+      for (const outage of this.outages)
+        if (outage.kind === kind) outage.to = Math.min(outage.to, now);
   }
 
   restart = () => void this.gateway.restart(RESTART_MS);
