@@ -5,7 +5,7 @@ import type { Check, Evidence } from '.';
 import type { Bared, Edit } from '../people/person';
 import { findHolding, mergeByTime, type EnteredPosition, type Fill } from './ledger';
 import { goBack } from './moments';
-import { ownPriceOf } from './prices';
+import { isBeyond, ownPriceOf } from './prices';
 import { findClick, groupOrders, isByHand, isExit, isFromSite, rootOf } from './references';
 
 /** The server looks every 5 seconds, waits for another look, and then for the broker. */
@@ -151,10 +151,6 @@ function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['s
     known !== undefined
       ? [known]
       : market.pricesOf(symbol, { from: clock.now - maxPriceAgeMs, to: clock.now });
-  const isBeyond =
-    ({ limitPrice }: PlacedOrder) =>
-    (price: number) =>
-      limitPrice !== null && (side === 'sell' ? price < limitPrice : price > limitPrice);
   const open = orders.filter(({ isOpen }) => isOpen);
   /** The exits of an entry that still fills are for what it has opened. */
   const countOpened = ({ entryId }: PlacedOrder) =>

@@ -5,7 +5,7 @@ import type { Click } from '../people/person';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
 import { couldRead } from './moments';
-import { ownPriceOf } from './prices';
+import { isBeyond, ownPriceOf } from './prices';
 import { findClick, isFromSite, NEWS_MS } from './references';
 
 /** Until the server has fitted the exits after a sale. */
@@ -88,10 +88,6 @@ function countStops(
   const { maxPriceAgeMs = 0 } = computer.broker;
   const since = placedAt - maxPriceAgeMs - NEWS_MS;
   const prices = market.pricesOf(symbol, { from: since, to: until });
-  const isBeyond =
-    ({ limitPrice }: PlacedOrder) =>
-    (price: number) =>
-      limitPrice !== null && (side === 'sell' ? price < limitPrice : price > limitPrice);
   // What has exits of its own opens a position, and those protect nothing before it has filled.
   const stops = orders
     .filter((order) => order.symbol === symbol && order.side === side && order.stopPrice !== null)

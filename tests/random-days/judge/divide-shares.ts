@@ -3,7 +3,7 @@ import type { StrategySignal } from '../../../app/shared/python-strategy-signals
 import type { PlacedOrder } from '../brokers/broker';
 import type { Computer, Look } from '../day/computer';
 import { mergeByTime, type EnteredPosition, type Fill, type Holding } from './ledger';
-import { ownPriceOf } from './prices';
+import { isBeyond, ownPriceOf } from './prices';
 import { clientStrategyOf } from './references';
 
 export interface ClosedTrade {
@@ -61,8 +61,6 @@ export function divideShares(
     if (!sale || senderOf(sale.orderRef) !== USER || ownPriceOf(sale) !== null) return 0;
     const { placedAt } = sale;
     const latest = market.latestPrice(symbol, placedAt);
-    const isDead = ({ limitPrice }: PlacedOrder) =>
-      limitPrice !== null && (side === 'sell' ? latest < limitPrice : latest > limitPrice);
     const listStops = (look?: Look) =>
       (look?.orders ?? [])
         .filter((order) => order.symbol === symbol && order.side === side)
@@ -72,7 +70,10 @@ export function divideShares(
     const stops = listStops(looks.findLast(({ at }) => at <= placedAt));
     // One that was only moved to where it can fill is for as many as before.
     const left = listStops(looks.find(({ at }) => at > placedAt));
-    return Math.min(count(stops.filter(isDead)), count(stops) - count(left));
+    return Math.min(
+      count(stops.filter((stop) => isBeyond(stop)(latest))),
+      count(stops) - count(left),
+    );
   }
 
   function trade(fill: Fill): void {

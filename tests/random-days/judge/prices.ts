@@ -15,6 +15,12 @@ export type Prices = Pick<PlacedOrder, 'stopPrice' | 'limitPrice'>;
 /** The price by which people know an order; null for one at market. */
 export const ownPriceOf = ({ stopPrice, limitPrice }: Prices) => stopPrice ?? limitPrice;
 
+/** Returns the function that tells whether a price is beyond the order's limit, at which it can't fill. */
+export const isBeyond =
+  ({ side, limitPrice }: PlacedOrder) =>
+  (price: number) =>
+    limitPrice !== null && (side === 'sell' ? price < limitPrice : price > limitPrice);
+
 export const describePrices = ({ stopPrice, limitPrice }: Prices) =>
   [stopPrice, limitPrice].filter((price) => price !== null).join('/') || 'the market';
 
