@@ -86,7 +86,7 @@ function findUntold(evidence: Evidence, last: number, at: number, changes: Posit
     const isNamed = changes
       .filter(endsAt(after))
       .some((change) => starts.some((start) => isSameCount(change.before, start)));
-    return isNamed || starts.includes(after)
+    return isNamed || starts.some((start) => isSameCount(start, after))
       ? []
       : [`Nobody is told that ${symbol} went from ${before} to ${after} during an absence.`];
   });

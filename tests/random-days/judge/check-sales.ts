@@ -79,7 +79,7 @@ function isAlone(
  * price had jumped over. Returns null if it has come to one, or back, meanwhile.
  */
 function countStops(
-  { market, computer }: Evidence,
+  { market, fills, computer }: Evidence,
   sale: PlacedOrder,
   { orders }: Look,
   until: number,
@@ -87,7 +87,9 @@ function countStops(
   const { symbol, side, placedAt } = sale;
   const { maxPriceAgeMs = 0 } = computer.broker;
   const since = placedAt - maxPriceAgeMs - NEWS_MS;
-  const prices = market.pricesOf(symbol, { from: since, to: until });
+  // While its prices fail, the product only knows an older one.
+  const known = fills.filter(({ orderId }) => orderId === sale.id).map(({ price }) => price);
+  const prices = [...known, ...market.pricesOf(symbol, { from: since, to: until })];
   // What has exits of its own opens a position, and those protect nothing before it has filled.
   const stops = orders
     .filter((order) => order.symbol === symbol && order.side === side && order.stopPrice !== null)
