@@ -197,10 +197,8 @@ describe('the approval of an exit', () => {
     expect(pendingIds(reloaded)).toEqual([second]);
   });
 
-  test.each([
-    ['waits out the minute after another one by itself', false],
-    ['comes back if the page is closed during that minute', true],
-  ])('%s', async (_, isClosed) => {
+  /** Approves two exits, of which the second has to wait for a minute. */
+  async function approveTwo() {
     const page = await openPage();
     await page.evaluate([exit]);
     await vi.advanceTimersByTimeAsync(5000);
@@ -208,6 +206,14 @@ describe('the approval of an exit', () => {
     const [second, first] = pendingIds(page);
     await page.approveRecord(first!);
     void page.approveRecord(second!);
+    return { page, second };
+  }
+
+  test.each([
+    ['waits out the minute after another one by itself', false],
+    ['comes back if the page is closed during that minute', true],
+  ])('%s', async (_, isClosed) => {
+    const { page, second } = await approveTwo();
     await vi.advanceTimersByTimeAsync(30_000);
     expect(server.orders).toHaveLength(1);
     expect(page.getView().records).toContainEqual(
@@ -225,13 +231,7 @@ describe('the approval of an exit', () => {
   });
 
   test('comes back if the computer sleeps over the close during that minute', async () => {
-    const page = await openPage();
-    await page.evaluate([exit]);
-    await vi.advanceTimersByTimeAsync(5000);
-    await page.evaluate([exit]);
-    const [second, first] = pendingIds(page);
-    await page.approveRecord(first!);
-    void page.approveRecord(second!);
+    const { page, second } = await approveTwo();
     await vi.advanceTimersByTimeAsync(1000);
     vi.setSystemTime('2026-03-02T22:00:00.000Z');
     await vi.advanceTimersByTimeAsync(60_000);
