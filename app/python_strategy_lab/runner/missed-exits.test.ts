@@ -50,21 +50,6 @@ test('an exit that fell due while the computer slept is signalled once, at the c
   expect((await tickAt('10:31'))?.signals).toEqual([]);
 });
 
-test('an exit that fell due before the bars that the strategy gets is signalled, too', async () => {
-  setDeployment('s', { lookbackDays: 1 });
-  await enter();
-  addBar('10:02', 110);
-  addBarOn('2026-03-06', '09:30', 105);
-  const returning = createPythonStrategyRunner({
-    getBars: async ({ lookbackDays }) =>
-      day.bars.filter(({ date }) => Date.parse(date) > Date.now() - lookbackDays * 86_400_000),
-    getAccount,
-  });
-  expect((await tickOn('2026-03-06', '09:31', returning))?.signals).toMatchObject([
-    { kind: 'exit', price: 105, barDate: day.bars[2]!.date },
-  ]);
-});
-
 test('an entry is never caught up', async () => {
   addBar('10:00', 100);
   addBar('10:01', 105);

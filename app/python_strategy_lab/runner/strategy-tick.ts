@@ -24,9 +24,6 @@ import { NotDeployedError, TickContext } from './tick-context';
 import type { StrategyTickResult, TickSources } from './types';
 
 const MAX_ERROR_LINE_CHARS = 180;
-const DAY_MS = 86_400_000;
-/** An exit must not wait until months of minutes are loaded. */
-const MAX_CATCH_UP_DAYS = 14;
 
 type Outcome = Omit<StrategyTickResult, 'strategyId'>;
 
@@ -35,22 +32,11 @@ function dropFormingBar(bars: MarketBar[], { request, barSeconds }: TickContext)
   return Date.parse(bars.at(-1)?.date ?? '') >= closedUntil ? bars.slice(0, -1) : bars;
 }
 
-/**
- * How far back the bars go: while a position is open, at least to the first one that nobody has decided on,
- * however long the app was closed.
- */
-function countLookbackDays({ position, holding, request }: TickContext): number {
-  const decidedUntil = toMilliseconds(position.bars_counted_until ?? holding.openedAt);
-  const days = decidedUntil === null ? 0 : Math.ceil((Date.now() - decidedUntil) / DAY_MS);
-  return Math.max(request.lookbackDays, Math.min(days, MAX_CATCH_UP_DAYS));
-}
-
 /** Returns the closed bars. Without any, the strategy's card says why. */
 async function readBars(tick: TickContext, getBars: TickSources['getBars']): Promise<MarketBar[]> {
   const { symbol, barSize } = tick.request;
   let problem: CodedText = codedText('STRATEGY_WITHOUT_BARS', { symbol, barSize });
-  const request = { ...tick.request, lookbackDays: countLookbackDays(tick) };
-  const reading = getBars(request).catch((error: unknown) => {
+  const reading = getBars(tick.request).catch((error: unknown) => {
     const failure = codedText('PRICE_SOURCE_FAILED', { symbol, barSize });
     // The log also has the source's own words.
     problem = { ...failure, text: `${failure.text} ${errorMessage(error, 'unknown reason')}` };
