@@ -51,9 +51,11 @@ describe('an approval', () => {
     const page = await openPage();
     const body = { code: 'APPROVAL_NEEDED', error: 'Approval needed.', outcome: 'notSent' };
     const refusal = new ApiRequestError('409', 409, body);
-    vi.spyOn(server.api, 'announce').mockRejectedValueOnce(refusal);
-    await page.evaluate([{}]);
+    const announce = vi.spyOn(server.api, 'announce').mockRejectedValueOnce(refusal);
+    // The strategy goes on matching.
+    for (let run = 1; run <= 3; run++) await page.evaluate([{}]);
     expect(page.getView().pendingManualRecords).toHaveLength(1);
+    expect(announce).toHaveBeenCalledOnce();
     // The computer sleeps over the evening.
     vi.setSystemTime('2026-03-03T15:00:00.000Z');
     await page.evaluate([{}]);

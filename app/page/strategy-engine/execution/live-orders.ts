@@ -82,11 +82,7 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
     if (!isRetried) exitRetries.cancel(record);
     const wasRetried = journal.find(record.id)?.record.isRetried === true;
 
-    if (isRefusedFor(outcome, 'APPROVAL_NEEDED')) {
-      // Nobody has tried to send what waits for the user.
-      journal.forget(record.id);
-      return askUser(record);
-    }
+    if (isRefusedFor(outcome, 'APPROVAL_NEEDED')) return askUser(record);
     if (isRefusedFor(outcome, 'ORDER_SENT_BEFORE')) return log.readNow();
     // The strategy decides again.
     if (isRefusedFor(outcome, 'ACCOUNT_UNREADABLE')) return journal.forget(record.id);

@@ -27,6 +27,8 @@ function listObstacles(
     .filter(
       ({ wasTried, record }) =>
         wasTried &&
+        // Such as an approval that nobody has answered in time.
+        record.status !== 'expired' &&
         record.id !== order.id &&
         !letsPass(record, order) &&
         strategySymbolKey(record) === strategySymbolKey(order),
