@@ -21,7 +21,6 @@ const sale = makeOrder('sale', byHand);
 /** From the broker's own site, or meant to open a position. */
 const unknownSale = makeOrder('unknown sale', { ...alone, orderRef: null });
 const unknownStop = { ...ownStop, orderId: 'unknown stop', orderRef: null };
-const atOpen = { ...sale, orderId: 'at open', orderType: 'MKT', remaining: 4, totalQuantity: 4 };
 const grown = { ...sale, remaining: 9, totalQuantity: 9 };
 const grownStop = { ...ownStop, remaining: 12, totalQuantity: 12 };
 const reduced = { ...sale, remaining: 4, totalQuantity: 4 };
@@ -48,7 +47,6 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
   ['nothing as long as all fits', [6, 6], [ownStop, sale], ''],
   ['the stop-loss once the take-profit beside it has filled', [6, 0], [ownStop], 'own stop to 0'],
   ['both after a sale of a part', [6, 2], [ownStop, sale], 'sale to 2, own stop to 2'],
-  ['a stop-loss beside a sale at the open', [10, 6], [ownStop, atOpen], 'own stop to 2'],
   ['a bracket whose position is gone', [6, 0], bracket, 'target to 0, stop to 0'],
   ['a bracket whose position was reversed', [6, -4], bracket, 'target to 0, stop to 0'],
   ['the farther of two stop-losses', [9, 6], [ownStop, far], 'far to 0'],

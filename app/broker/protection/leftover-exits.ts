@@ -1,12 +1,10 @@
 /** Finds the exits that could trade more shares than are left to close. */
 import type { BrokerExecution, BrokerOrder } from '../../shared/broker-records';
 import {
-  countShares,
   coverOf,
   findEntry,
   fitTogether,
   isLeg,
-  isMarketOrder,
   isOnSide,
   isStopOrder,
   listReductions,
@@ -120,12 +118,8 @@ export const findLeftovers = (account: ProtectedAccount): Leftover[] =>
       closes > filled && (isStopOrder(order) || closes >= totalQuantity) && !isOfStrategy(order);
     const others = working.filter((order) => !isExit(order, account) && mayBeExit(order));
     const closing = sortByProtection(working.filter((order) => isExit(order, account)));
-    // After the close, those at market wait for the open, and leave the others what they don't sell then.
-    const leaving = fitTogether(owned, closing.filter(isMarketOrder));
-    const resting = closing.filter((order) => !isMarketOrder(order));
-    const fitting = fitOwners(owned - countShares(leaving), resting, account.strategyShares);
     return [
-      ...listReductions(closing, [...leaving, ...fitting]),
+      ...listReductions(closing, fitOwners(owned, closing, account.strategyShares)),
       ...others.flatMap((order) => shrinkExits(owned, [order])),
     ].map(({ order, quantity }) => {
       const { closes = 0, filled, remaining }: KnownOrder = order;
