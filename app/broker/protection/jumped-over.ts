@@ -36,6 +36,7 @@ export function markJumpedOver(
 export const createReplacedFinder =
   ({ exits = [] }: Pick<ProtectedAccount, 'exits'>) =>
   <Sent extends Pick<BrokerOrder, 'orderRef'>>(sent: Sent): Sent => {
-    const { replaced = [] } = exits.find(({ orderRef }) => orderRef === sent.orderRef) ?? {};
-    return replaced.length > 0 ? { ...sent, replaced } : sent;
+    const [noted, another] = exits.filter(({ orderRef }) => orderRef === sent.orderRef);
+    // Whoever calls the server may give several orders one reference.
+    return noted?.replaced?.length && !another ? { ...sent, replaced: noted.replaced } : sent;
   };

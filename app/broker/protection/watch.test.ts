@@ -96,6 +96,11 @@ test('the ledgers are told whose shares a sale closes, also if they miss its fil
   await read();
   const trades = { executions: [{ replaced }] };
   expect(bookAccount.mock.lastCall).toMatchObject([{ trades }, expect.anything()]);
+
+  // Nobody knows which of two orders with one reference it was.
+  exits.noteExit(paper as AccountName, { orderRef: 'MANUAL-1' });
+  await read();
+  expect(JSON.stringify(bookAccount.mock.lastCall)).not.toContain('replaced');
 });
 
 test('a stop-loss is remembered once, however often its entry is cancelled', async () => {
