@@ -24,6 +24,7 @@ import {
 } from './market_data';
 import type { EventChannel } from './platform/event-channel';
 import {
+  assertEntersOnce,
   bookAccount,
   countClosableShares,
   createPythonStrategyRunner,
@@ -73,6 +74,7 @@ export function createTradingServices({
   });
   const brokers = createBrokerRouter({
     protection,
+    assertEntersOnce,
     assertSettings: () => settings.assertSettingsReadable(),
     providers: {
       ib: new IBBrokerProvider(ib),
