@@ -24,7 +24,6 @@ import {
 } from './market_data';
 import type { EventChannel } from './platform/event-channel';
 import {
-  assertEntersOnce,
   bookAccount,
   countClosableShares,
   createPythonStrategyRunner,
@@ -74,7 +73,6 @@ export function createTradingServices({
   });
   const brokers = createBrokerRouter({
     protection,
-    assertEntersOnce,
     assertSettings: () => settings.assertSettingsReadable(),
     providers: {
       ib: new IBBrokerProvider(ib),

@@ -26,7 +26,7 @@ export function registerManualOrderRoute(
       const sent = closesOnly
         ? router.takeTurn(payload.symbol, choice, (account) => closeByHand(account, order, tools))
         : router
-            .submitOrder(payload, choice)
+            .submitOrder(payload, choice, tools.readSignals)
             .then((result) => buildManualOrderResponse(payload, summary, result));
       // Also after a failure: an order whose response was lost may still be open at the broker.
       const answer = await sent.finally(() => push.schedule());

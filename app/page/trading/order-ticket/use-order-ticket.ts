@@ -4,7 +4,7 @@ import type { ApiErrorReply } from '../../../shared/api';
 import type { BrokerActionResult } from '../../../shared/broker-records';
 import { brokerTraits } from '../../../shared/broker-traits';
 import { isSameSymbol } from '../../../shared/symbols';
-import { apiHttp, tradingApi } from '../../foundation/api';
+import { apiHttp, requestErrorText, tradingApi } from '../../foundation/api';
 import { markDirection, useI18n } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
 import { createLogger } from '../../foundation/logger';
@@ -27,7 +27,6 @@ import {
   proposeOrder,
   replaceOrder,
 } from './prepare-order';
-import { hasSentEntry } from './signal-entry';
 import { signalOf, type Ticket, type TicketHost } from './ticket';
 import {
   failure,
@@ -79,6 +78,10 @@ async function changeOrder(
   if (reply.success) return modified(edit, price, reply.order?.totalQuantity ?? quantity);
   return modifyFailed(reply);
 }
+
+/** Whether an order wasn't sent because its strategy has entered already: there is nothing left to send. */
+const hasEntered = (error: unknown) =>
+  ['SIGNAL_USED', 'ENTERED_ALREADY'].includes(requestErrorText(error, '').code ?? '');
 
 export function useOrderTicket(props: OrderTicketProps) {
   const { symbol, lastPrice, orderToEdit, orderPrefill, tickets } = props;
@@ -144,27 +147,28 @@ export function useOrderTicket(props: OrderTicketProps) {
   };
 
   async function sendNewOrder(): Promise<TicketMessage> {
-    const { closable, entryRef } = terms;
+    const { closable } = terms;
     const request = {
       ...buildOrderRequest(symbol, ticket, figures, terms),
       account: place.account ?? undefined,
     };
-    if (entryRef && (await hasSentEntry(entryRef))) {
-      // The button now sends an order of the user's own, which a second click must not repeat.
-      setTicket((current) => clearOrder(current, null));
-      return failure((t) => t('tradingOrders.signalAlreadySent'));
-    }
-    const message = await tradingApi
-      .submitManualOrder(request)
-      .then((reply) => judgeReply(request, reply), logFailure(true));
+    // Another screen may have handed over the next order meanwhile.
+    const isShown = (current: Ticket) => !current.edit && current.prefill === ticket.prefill;
+    const message = await tradingApi.submitManualOrder(request).then(
+      (reply) => judgeReply(request, reply),
+      (error: unknown) => {
+        if (hasEntered(error))
+          setTicket((current) => (isShown(current) ? clearOrder(current, null) : current));
+        return logFailure(true)(error);
+      },
+    );
     if (message.tone === 'error') return message;
     // A second click would close more than is left, or repeat a signal's order without its strategy.
     const isOver = signalOf(ticket) !== null || (closable > 0 && 2 * request.quantity > closable);
     setTicket((current) =>
-      // Another screen may have handed over the next order meanwhile.
-      current.edit || current.prefill !== ticket.prefill
-        ? current
-        : { ...current, prefill: null, quantity: isOver ? '' : current.quantity },
+      isShown(current)
+        ? { ...current, prefill: null, quantity: isOver ? '' : current.quantity }
+        : current,
     );
     return message;
   }

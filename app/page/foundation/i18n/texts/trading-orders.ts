@@ -200,10 +200,6 @@ export const tradingOrdersTexts = defineTexts({
     en: 'The new price has passed the {{exits}}. Edit that too, in Portfolio under Orders, or it won’t protect the position.',
     he: 'המחיר החדש עבר את ה-{{exits}}. ערכו גם אותו, בלשונית תיק, תחת פקודות, אחרת הוא לא יגן על הפוזיציה.',
   },
-  'tradingOrders.signalAlreadySent': {
-    en: 'Not sent: the broker already has the order for this signal.',
-    he: 'הפקודה לא נשלחה: הפקודה של איתות זה כבר נמצאת אצל הברוקר.',
-  },
   'tradingOrders.stopPassed': {
     en: 'The market has already passed this stop loss, which is measured from your limit price: it would trigger as soon as the order fills. Move the limit closer to the market.',
     he: 'השוק כבר עבר את הסטופ-לוס הזה, שנמדד ממחיר הלימיט שלכם: הוא יופעל מיד עם ביצוע הפקודה. קרבו את הלימיט למחיר השוק.',

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import type { BrokerOrder } from '../shared/broker-records';
+import type { StrategySignal } from '../shared/python-strategy-signals';
+import { assertEntersOnce } from './signal-entry';
+
+const signals = [
+  { id: 'now', strategyId: 'dip', kind: 'entry' },
+  { id: 'before', strategyId: 'dip', kind: 'entry' },
+  { id: 'sale', strategyId: 'dip', kind: 'exit' },
+  { id: 'others', strategyId: 'trend', kind: 'entry' },
+] as StrategySignal[];
+
+const order = (orderRef: string, terms: Partial<BrokerOrder> = {}) =>
+  ({ orderRef, role: 'parent', status: 'Submitted', ...terms }) as BrokerOrder;
+const own = order('PYSTRAT-now');
+const holds = (strategyId: string, shares: number, symbol = 'NKE') => ({
+  strategyShares: [{ strategyId, symbol, shares }],
+});
+
+test.each<[string, object, string | undefined]>([
+  ['while its own order is open', { openOrders: [own] }, 'SIGNAL_USED'],
+  ['once that has filled', { completedOrders: [{ ...own, status: 'Filled' }] }, 'SIGNAL_USED'],
+  ['once a part of that has filled before its cancel', { executions: [own] }, 'SIGNAL_USED'],
+  ['after it was cancelled', { completedOrders: [{ ...own, status: 'Cancelled' }] }, undefined],
+  ['while an earlier entry is open', { openOrders: [order('PYSTRAT-before')] }, 'ENTRY_STILL_OPEN'],
+  ['after an earlier entry has filled', holds('dip', 141), 'ENTERED_ALREADY'],
+  ['while it is short', holds('dip', -141), 'ENTERED_ALREADY'],
+  ['after its exit', { executions: [order('PYSTRAT-before'), order('PYSTRAT-sale')] }, undefined],
+  ['beside its shares of another symbol', holds('dip', 141, 'KO'), undefined],
+  [
+    'beside another strategy',
+    { ...holds('trend', 141), openOrders: [order('PYSTRAT-others')] },
+    undefined,
+  ],
+  ['while the ledgers can’t be read', { strategyShares: null }, undefined],
+])('the order of an entry signal, sent %s', async (_, reported, refusal) => {
+  const none = { openOrders: [], completedOrders: [], executions: [], strategyShares: [] };
+  const trades = { success: true, ...none, ...reported };
+  const read = async () => ({ account: { success: true, positions: [] }, trades }) as never;
+  const sent = assertEntersOnce({ read }, { symbol: 'NKE', orderRef: 'PYSTRAT-now' }, signals);
+  const code = await sent.then(
+    () => undefined,
+    (error: { code: string }) => error.code,
+  );
+  expect(code).toBe(refusal);
+});

@@ -1,0 +1,52 @@
+/**
+ * The entries of Python strategies. A reviewed one can be sent all day, from any window, and its strategy may have
+ * signalled again meanwhile.
+ */
+import type { BrokerOrder } from '../shared/broker-records';
+import { codedText, type CodedText } from '../shared/coded-texts';
+import { AppError } from '../shared/errors';
+import type { ManualOrderPayload } from '../shared/manual-orders';
+import type { StrategySignal } from '../shared/python-strategy-signals';
+import { createSignalFinder } from '../shared/signal-fills';
+import { hasEndedEarly } from '../shared/submitted-orders';
+import { isSameSymbol } from '../shared/symbols';
+import { readWhole } from './open-account';
+import type { BrokerAccount } from './types';
+
+const refuse = (reason: CodedText) => new AppError(reason, { outcome: 'notSent' });
+
+const isStanding = ({ role, status }: BrokerOrder) => role === 'parent' && !hasEndedEarly(status);
+
+/**
+ * Throws if an order would buy again what its strategy has bought, or still may. Must have the symbol's turn. What
+ * the strategy has taken over from the user is no entry.
+ */
+export async function assertEntersOnce(
+  account: Pick<BrokerAccount, 'read'>,
+  { symbol, orderRef }: Pick<ManualOrderPayload, 'symbol' | 'orderRef'>,
+  signals: readonly StrategySignal[],
+): Promise<void> {
+  const findSignal = createSignalFinder(signals);
+  const signal = findSignal({ orderRef });
+  if (signal?.kind !== 'entry') return;
+  const { trades } = await readWhole(account);
+  const { openOrders, completedOrders, executions, strategyShares } = trades;
+  const isSame = (order: Pick<BrokerOrder, 'orderRef'>) => order.orderRef === orderRef;
+  // Alpaca doesn't list a cancelled order, even one that was partially filled.
+  if (
+    [...openOrders, ...completedOrders].filter(isStanding).some(isSame) ||
+    executions.some(isSame)
+  )
+    throw refuse(codedText('SIGNAL_USED'));
+
+  const { strategyId } = signal;
+  const own = strategyShares?.find(
+    (held) => held.strategyId === strategyId && isSameSymbol(held.symbol, symbol),
+  );
+  if (own?.shares) throw refuse(codedText('ENTERED_ALREADY', { quantity: own.shares, symbol }));
+  const isEntry = (order: BrokerOrder) => {
+    const cause = findSignal(order);
+    return cause?.kind === 'entry' && cause.strategyId === strategyId;
+  };
+  if (openOrders.filter(isStanding).some(isEntry)) throw refuse(codedText('ENTRY_STILL_OPEN'));
+}
