@@ -79,6 +79,20 @@ test('the history of a deployment suits its bars', async () => {
   await call('/hourly', {}, 'DELETE');
 });
 
+test('an active strategy goes on with the bars that were chosen last', async () => {
+  await save({ id: 'bars', barSize: '1 min' });
+  await call('/bars/deploy', { barSize: '5 mins', lookbackDays: 3 });
+  const chosen = { barSize: '5 mins', lookbackDays: 3 };
+  const daily = { active: true, barSize: '1 day', lookbackDays: 365, isLookbackChosen: false };
+  for (const [change, deployment] of [
+    [{}, chosen],
+    [{ barSize: '1 min' }, chosen],
+    [{ barSize: '1 day' }, daily],
+  ])
+    expect(await save({ id: 'bars', ...change })).toMatchObject({ deployment });
+  await call('/bars', {}, 'DELETE');
+});
+
 test('the symbol stays while a strategy is active or still holds a position, which its card names', async () => {
   const change = () => call('', { id: 'moved', code, symbol: 'TQQQ' });
   await save({ id: 'moved', symbol: 'SOXL', barSize: '1 hour' });

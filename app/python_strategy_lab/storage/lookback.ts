@@ -15,3 +15,10 @@ export function defaultLookbackDays(barSize: string): number {
   const seconds = barSizeToSeconds(barSize) ?? 60;
   return daysByBar.find(([longest]) => seconds <= longest)?.[1] ?? DAILY_LOOKBACK_DAYS;
 }
+
+/** Returns the bars that a deployment reads, with a history that suits them unless it asks for another one. */
+export const chooseBars = (barSize: string, lookbackDays: number | null = null) => ({
+  barSize,
+  lookbackDays: lookbackDays ?? defaultLookbackDays(barSize),
+  isLookbackChosen: lookbackDays !== null,
+});

@@ -13,6 +13,7 @@ import { isRecord, readRecord, readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE, STRATEGIES_ROOT } from '../config';
 import { findOpenShares } from '../../strategy-shares';
 import type { Unchecked } from '../types';
+import { chooseBars } from './lookback';
 import { dropPendingEntries } from './signals';
 import {
   isValidId,
@@ -125,18 +126,21 @@ export function savePythonStrategy(
   if (stored?.symbol && !isSameSymbol(symbol ?? '', stored.symbol)) assertNothingOpen(stored);
   const status = readText(request.status) || stored?.status || 'draft';
   const description = readText(request.description ?? stored?.description);
+  const barSize = readText(request.barSize) || stored?.barSize || DEFAULT_BAR_SIZE;
+  // The new code may be written for the new bars. Without a change, those stay that the deployment has chosen.
+  const bars = barSize !== stored?.barSize && chooseBars(barSize);
   const now = new Date().toISOString();
   const meta: PythonStrategyMeta = {
     id,
     name: (name || readText(stored?.name) || id).slice(0, MAX_NAME_CHARS),
     symbol,
-    barSize: readText(request.barSize) || stored?.barSize || DEFAULT_BAR_SIZE,
+    barSize,
     params: isRecord(params) ? params : (stored?.params ?? {}),
     description: description.slice(0, MAX_DESCRIPTION_CHARS),
     status: stored?.deployment?.active ? 'deployed' : status,
     createdAt: stored?.createdAt ?? now,
     updatedAt: now,
-    ...(stored?.deployment && { deployment: stored.deployment }),
+    ...(stored?.deployment && { deployment: { ...stored.deployment, ...bars } }),
     ...(stored?.infographic && { infographic: stored.infographic }),
   };
   writeStrategyFile(id, 'strategy.py', code);
