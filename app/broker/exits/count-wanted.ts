@@ -7,9 +7,9 @@ import {
   toEntryReference,
   type Holdings,
 } from '../../shared/exit-cover';
+import { exitObstacle } from '../../shared/exit-plans/exit-plan';
 import { findOwnShares, isOrderOf, sumFillsByOrder } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
-import { exitObstacle } from './give-way';
 import type { PositionExit } from './plan-exit';
 
 /**
