@@ -168,13 +168,15 @@ describe('a stop-loss', () => {
     const ofOther = { orderRef: 'strategy:other:E:2026-12-28T15:00:00.000Z-SL' };
     const cases = [
       ['A', stopAt(91.3333), {}, 0],
-      ['B', stopAt(91.3333, 12), {}, 1],
+      ['B', { ...stopAt(91.3333, 12), position: 12 }, {}, 1],
       ['C', stopAt(91.01), { auxPrice: 91.02 }, 2],
       // Nothing protects the shares while it waits for an entry.
       ['D', stopAt(91.33), { parentId: 'entry' }, 3],
       // Another strategy's protects the whole position, but not this one's own shares.
       ['E', stopAt(91.33), ofOther, 3],
-      ['F', { ...stopAt(91.33), ownShares: 10 }, ofOther, 4],
+      ['F', { ...stopAt(91.33), position: 20, ownShares: 10 }, ofOther, 4],
+      // The sale may be over by the time of the click, filled or not.
+      ['G', stopAt(91.33), { orderType: 'MKT' }, 5],
     ] as const;
     for (const [symbol, stop, terms, cards] of cases) {
       const order = { symbol, filled: 0, remaining: 10, parentId: null, orderRef: null };
@@ -183,7 +185,7 @@ describe('a stop-loss', () => {
         { ...order, ...ofStop, orderId: 'stop', ...terms },
         { ...order, orderId: 'entry', action: 'BUY' } as const,
       ];
-      await page.evaluate([{ ...stop, ...manual, symbol, position: 12, openOrders }]);
+      await page.evaluate([{ ...stop, ...manual, symbol, openOrders }]);
       expect(page.getView().pendingManualRecords).toHaveLength(cards);
     }
   });
