@@ -24,6 +24,10 @@ export const formatClock = createTimeFormat(clock);
 export const formatMoment = (time: number, locale: string) =>
   `\u2068${new Date(time).toLocaleString(locale, { ...day, ...clock })}\u2069`;
 
+/** `Jan 5, 09:31`, otherwise the same. */
+export const formatMomentToMinute = (time: number, locale: string) =>
+  `\u2068${new Date(time).toLocaleString(locale, { ...day, ...minute, hourCycle: 'h23' })}\u2069`;
+
 /** `Jan 5, 09:31 AM`, local time. */
 export const formatDayAndMinute = createTimeFormat({ ...day, ...minute });
 

@@ -11,6 +11,7 @@ export {
   formatEtPaddedDate,
   formatEtYear,
   formatMoment,
+  formatMomentToMinute,
   localDateString,
 } from './dates';
 export { currencySign, formatCompactUsd, formatMoney } from './money';
