@@ -136,6 +136,9 @@ it('takes the user’s choices to the next symbol, but not what one order needs'
   expect(note(open(), { side: 'sell', quantity: '5' }, 60)).toEqual(choices);
   expect(note(open(), { side: 'sell' }, 0.13)).toEqual(choices);
   expect(note(open({ prefill: signal }), { stopLoss })).toEqual(choices);
+  const unlocked = { locksPrice: false };
+  expect(note(open(), unlocked, 60)).toEqual({ ...choices, ...unlocked });
+  expect(note(open({ side: 'sell' }), unlocked, 60)).toEqual(choices);
 });
 
 it('fills an emptied price once its field has lost focus, with an edited order’s own price', () => {
@@ -258,7 +261,8 @@ it('asks before it sends an order that was prepared long ago, and closes the pos
   const loading = follow(leave(typed), { shownAccount: undefined }, 20 * MINUTE_MS);
   expect(isSendable(follow(loading, held, 20 * MINUTE_MS))).toBe(false);
   expect(isSendable(back(enterFields(old, { quantity: '8' }), 21))).toBe(true);
-  expect(follow(dropOrder(old), held)).toMatchObject({ side: 'sell', quantity: '60' });
+  const refused = { ...old, message: failure(() => 'It has failed.') };
+  expect(follow(dropOrder(refused), held)).toMatchObject({ side: 'sell', quantity: '60' });
 
   // On screen, it is seen every minute, but not while the window is hidden or the computer sleeps, nor by anybody at night.
   const watch = (isHidden: boolean) => {
