@@ -142,7 +142,13 @@ test('neither a run in the evening nor a new deployment uses up a daily bar', as
   expect((await runner.runOnce('s')).signals).toMatchObject([entry]);
   for (const time of ['09:31', '10:00']) {
     vi.setSystemTime(nextMorning(time));
-    if (time === '10:00') setDeployment('s', { barSize: '1 day' });
+    if (time === '10:00') {
+      setDeployment('s', { barSize: '1 day' });
+      // Its prices are still being loaded.
+      const bars = day.bars.splice(0);
+      await runner.tick();
+      day.bars.push(...bars);
+    }
     expect((await runner.tick())[0]?.signals).toMatchObject([entry]);
   }
 });

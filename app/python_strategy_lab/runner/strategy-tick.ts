@@ -165,9 +165,7 @@ async function runTick(
 
   const bars = await readBars(tick, getBars);
   const latest = bars.at(-1);
-  // A new deployment begins with the newest bar: the entry that waited for the user was withdrawn.
-  const isNew = state.lastTickAt === null;
-  const isAskedAgain = isForced || isNew || (!isEarly && allowsSameBarEvaluation(strategy.params));
+  const isAskedAgain = isForced || (!isEarly && allowsSameBarEvaluation(strategy.params));
   let outcome: Outcome;
   if (latest && (latest.date !== state.lastBarDate || isAskedAgain)) {
     outcome = await decide(tick, bars, isForced);
