@@ -34,7 +34,7 @@ export function resolveQuantity(
   // That of the strategy's own shares, as `ownPosition?.position`, may be unknown.
   if ([name, ...others].every((one) => toAmountOrNull(described[one]) === null))
     throw new UnreadableOrder(codedText('UNKNOWN_ORDER_AMOUNT', { name }));
-  const cash = toPositive(described.positionCash ?? described.notional);
+  const cash = toPositive(toAmountOrNull(described.positionCash) ?? described.notional);
   const price = described.referencePrice ?? described.capturedPrice ?? currentPrice;
   return sharesFor(cash, toPositive(price));
 }
