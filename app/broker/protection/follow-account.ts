@@ -169,7 +169,7 @@ export function followAccount(
       });
   }
 
-  /** What an order buys that was open before the sale was to be bought without the exits of what is sold. */
+  /** Whether an order has filled that was open before the sale. Its shares were to have no exit of those that are gone. */
   const isOver = ({ order, quantity, isSold }: LostExit) =>
     isSold &&
     quantity === 0 &&

@@ -11,7 +11,7 @@ export interface ExitPlan {
   changes: readonly Reduction[];
   /** The exits that have given way. */
   freed?: readonly Reduction[];
-  /** Whether it leaves shares of the user's. */
+  /** Whether it leaves shares that are the user's own. */
   isPart?: boolean;
   /** Whether resting exits of its kind are for the same shares. */
   isBeside?: boolean;
