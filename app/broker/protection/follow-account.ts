@@ -169,7 +169,7 @@ export function followAccount(
       });
   }
 
-  /** Whether an order has filled that was open before the sale. Its shares were to have no exit of those that are gone. */
+  /** Whether an order has filled that was open before the sale. What it buys was to have no exit of what is sold. */
   const isOver = ({ order, quantity, isSold }: LostExit) =>
     isSold &&
     quantity === 0 &&
