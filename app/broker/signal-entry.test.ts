@@ -26,6 +26,7 @@ test.each<[string, object, string | undefined]>([
   ['after an earlier entry has filled', holds('dip', 141), 'ENTERED_ALREADY'],
   ['while it is short', holds('dip', -141), 'ENTERED_ALREADY'],
   ['after its exit', { executions: [order('PYSTRAT-before'), order('PYSTRAT-sale')] }, undefined],
+  ['beside a stop-loss that was put back', { openOrders: [order('PYSTRAT-before-SL')] }, undefined],
   ['beside its shares of another symbol', holds('dip', 141, 'KO'), undefined],
   [
     'beside another strategy',

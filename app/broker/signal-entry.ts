@@ -5,6 +5,7 @@
 import type { BrokerOrder } from '../shared/broker-records';
 import { codedText, type CodedText } from '../shared/coded-texts';
 import { AppError } from '../shared/errors';
+import { isLeg } from '../shared/exit-cover';
 import type { ManualOrderPayload } from '../shared/manual-orders';
 import type { StrategySignal } from '../shared/python-strategy-signals';
 import { createSignalFinder } from '../shared/signal-fills';
@@ -15,7 +16,8 @@ import type { BrokerAccount } from './types';
 
 const refuse = (reason: CodedText) => new AppError(reason, { outcome: 'notSent' });
 
-const isStanding = ({ role, status }: BrokerOrder) => role === 'parent' && !hasEndedEarly(status);
+/** Whether it has bought shares, or still may. A stop-loss that was put back stands alone, like an entry. */
+const isStanding = (order: BrokerOrder) => !isLeg(order) && !hasEndedEarly(order.status);
 
 /**
  * Throws if an order would buy again what its strategy has bought, or still may. Must have the symbol's turn. What
