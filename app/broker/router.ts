@@ -175,9 +175,10 @@ export class BrokerRouter {
         waitForPastEntry(account, payload),
       );
     return this.takeTurn(payload.symbol, choice, async (account) => {
-      this.latestPrices.assertStopHolds(payload, this.options.now());
-      await assertStopLossFits(account, payload);
       await assertEntersOnce(account, payload, readSignals());
+      await assertStopLossFits(account, payload);
+      // Last, since the broker may take its time.
+      this.latestPrices.assertStopHolds(payload, this.options.now());
       return enterPosition(account, payload, this.options.now);
     });
   }
