@@ -86,7 +86,8 @@ test('an active strategy goes on with the bars that were chosen last', async () 
   const daily = { active: true, barSize: '1 day', lookbackDays: 365, isLookbackChosen: false };
   for (const [change, deployment] of [
     [{}, chosen],
-    [{ barSize: '1 min' }, chosen],
+    [{ barSize: '1 minute' }, chosen],
+    [{ barSize: '5m' }, chosen],
     [{ barSize: '1 day' }, daily],
   ])
     expect(await save({ id: 'bars', ...change })).toMatchObject({ deployment });

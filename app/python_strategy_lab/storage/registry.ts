@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import { assertDataFolder } from '../../platform/data-folder';
 import { removeFolderSync } from '../../platform/files';
+import { normalizeBarSize } from '../../shared/bar-sizes';
 import type { StrategyInfographic } from '../../shared/client-strategies';
 import { codedText } from '../../shared/coded-texts';
 import { errorText, InvalidInputError, NotFoundError } from '../../shared/errors';
@@ -127,8 +128,11 @@ export function savePythonStrategy(
   const status = readText(request.status) || stored?.status || 'draft';
   const description = readText(request.description ?? stored?.description);
   const barSize = readText(request.barSize) || stored?.barSize || DEFAULT_BAR_SIZE;
+  const isChanged = [stored, stored?.deployment].every(
+    (known) => normalizeBarSize(known?.barSize) !== normalizeBarSize(barSize),
+  );
   // The new code may be written for the new bars. Without a change, those stay that the deployment has chosen.
-  const bars = barSize !== stored?.barSize && chooseBars(barSize);
+  const bars = isChanged && chooseBars(barSize);
   const now = new Date().toISOString();
   const meta: PythonStrategyMeta = {
     id,
