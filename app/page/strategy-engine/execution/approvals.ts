@@ -238,7 +238,14 @@ export function createApprovals({
         journal.updateApproval({ ...record, id, executionKey, firstAskedAt, error, reasons });
       }
       if (known) return;
-      if (obstacle === 'EXITS_IN_THE_WAY') {
+      // "Sell half, and the rest at cost": the sale makes room for the stop-loss, once the user has approved it.
+      const getsRoom =
+        isStopLoss(record) &&
+        listPending().some(
+          (one) =>
+            strategySymbolKey(one) === strategySymbolKey(record) && closesSameSide(one, record),
+        );
+      if (obstacle === 'EXITS_IN_THE_WAY' && !getsRoom) {
         reportRefusal(journal, record, codedText(obstacle));
         return;
       }

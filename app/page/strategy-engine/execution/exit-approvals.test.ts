@@ -156,6 +156,26 @@ describe('the approval of an exit', () => {
     expect(pendingIds(page)).toHaveLength(1);
   });
 
+  test('by a stop-loss for the rest is requested while the sale of a part waits for an answer', async () => {
+    const page = await openPage();
+    const half = { ...exit, ownShares: 100 };
+    const stopLoss = {
+      symbol: 'AAPL',
+      action: 'SELL',
+      orderType: 'STP LMT',
+      auxPrice: 90,
+    } as const;
+    const openOrders = [{ ...stopLoss, orderId: 7, filled: 0, remaining: 100 }];
+    const guardRest = { signal: 'exit', actions: [act({ ...stopPayload, quantity: 50 })] } as const;
+    for (const match of [half, { ...half, ...guardRest }]) {
+      await page.evaluate([{ ...match, openOrders }]);
+      await vi.advanceTimersByTimeAsync(60_000);
+    }
+    const { pendingManualRecords: cards, failedRecords } = page.getView();
+    expect(cards.map(({ payload }) => payload.orderType)).toEqual(['stop', 'market']);
+    expect(failedRecords).toEqual([]);
+  });
+
   test('at market that was rejected keeps no stop-loss from being requested', async () => {
     const page = await openPage();
     const market = { ...sellAll, asksOnce: false, summary: 'The trend is over.' };
