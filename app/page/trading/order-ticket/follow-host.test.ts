@@ -82,6 +82,11 @@ it('begins with the order that closes the position, else with the user’s usual
   const loading = follow(undefined, { shownAccount: undefined });
   expect(loading.quantity).toBe('');
   expect(follow(loading, { openPositionQuantity: 60 })).toMatchObject({ quantity: '60' });
+  for (const side of ['buy', 'sell'] as const) {
+    const early = enterFields(loading, { side, orderType: 'market', quantity: '7' });
+    const loaded = follow(early, { openPositionQuantity: 60 });
+    expect(loaded).toMatchObject({ quantity: '7', locksPrice: side === 'buy' });
+  }
 });
 
 it('begins with a market order where exits have to give way, and only there', () => {

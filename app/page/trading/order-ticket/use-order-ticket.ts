@@ -113,7 +113,9 @@ export function useOrderTicket(props: OrderTicketProps) {
     const turned = side !== ticket.side && {
       // The order that closes the position may have needed another type than the user's own.
       ...(ticket.stage === 'proposed' && { orderType: state.choices.orderType }),
-      locksPrice: !signalOf({ ...ticket, side }) && locksPriceOf(state.choices, side, host),
+      locksPrice:
+        !signalOf({ ...ticket, side }) &&
+        locksPriceOf(state.choices, side, host.openPositionQuantity),
     };
     setTicket((current) => enterFields(current, { ...turned, ...fields }));
   };
