@@ -355,6 +355,12 @@ it.each<[string, Partial<TicketHost>, Partial<TicketHost>, Partial<TicketHost>, 
   expect(follow(moveOn(back), changed)).toMatchObject({ stage: 'proposed', message: null });
 });
 
+it('asks for the sale of the position in place of an entry signal of an earlier day', () => {
+  const entry = follow(undefined, { orderPrefill: { ...signal, side: 'buy' } });
+  const next = follow(leave(entry), { openPositionQuantity: 40 }, DAY_MS);
+  expect(next).toMatchObject({ side: 'sell', orderType: 'limit', quantity: '' });
+});
+
 it('clears a strategy’s exit once the strategy’s own shares are sold, whatever else is held', () => {
   const exit: OrderPrefill = { ...signal, quantity: 12, strategyId: 'flip', kind: 'exit' };
   const hold = (shares: number): Partial<TicketHost> => ({

@@ -64,7 +64,8 @@ function resumeOrder(left: Ticket, proposal: Ticket, now: number): Ticket {
   const ticket = { ...left, marketPrice: '', seenAt: now, isLeft: false };
   if (stage === 'sending' || stage === 'sent') return ticket;
   // A strategy decides about an entry for one day.
-  if (signalOf(left)?.isExit === false && isOtherDay(left, now)) return clearOutdated(ticket);
+  if (signalOf(left)?.isExit === false && isOtherDay(left, now))
+    return clearOutdated({ ...proposal, message });
   return {
     ...ticket,
     stage: isOld(left, now) ? 'old' : stage,
