@@ -126,7 +126,7 @@ export function applyOrderPrefill(
       typeof price === 'number' && Number.isFinite(price)
         ? { ...noPrices, [orderType]: writeOrderPrice(price) }
         : noPrices,
-    locksPrice: orderType !== 'market' && locksPriceOf(choices, side, host.openPositionQuantity),
+    locksPrice: orderType !== 'market' && choices.locksPrice,
     takeProfit: toExit(prefill.takeProfitPercent),
     stopLoss: toExit(prefill.stopLossPercent),
     stage: 'prepared',
