@@ -75,12 +75,16 @@ function typeOfPrice(
   const stop = toPositive(order.stopPrice);
   const named = stop ?? toPositive(order.limitPrice);
   if (named === null) {
-    const given = orderPrices.filter((name) => name in order && toAmountOrNull(order[name]) !== 0);
-    // Null is an unknown figure, but means none if both are null, or in an exit's limit. Not in its stop: a stop-loss
-    // that was to move would become a sale at market.
-    const isNullNone = given.length > 1 || (isExit && given[0] === 'limitPrice');
-    const isNone = (price: unknown) => price === undefined || (price === null && isNullNone);
-    const unknown = given.find((name) => !isNone(order[name]));
+    // Null is an unknown figure, but means none if both are written, or in an exit's limit. Not in its stop alone: a
+    // stop-loss that was to move would become a sale at market.
+    const areBothWritten = orderPrices.every((name) => name in order);
+    const unknown = orderPrices.find((name) => {
+      const written = order[name];
+      if (written === undefined || toAmountOrNull(written) === 0) return false;
+      const isNullNone = areBothWritten || (isExit && name === 'limitPrice');
+      // `isLimit && price` is false.
+      return written || !isNullNone;
+    });
     if (unknown) throw new UnreadableOrder(codedText('UNKNOWN_ORDER_PRICE', { name: unknown }));
     return 'market';
   }

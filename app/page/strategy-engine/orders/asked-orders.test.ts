@@ -224,6 +224,7 @@ test.each([
   [{ limitPrice: NaN }, 'limitPrice', 'limitPrice'],
   [{ stopPrice: null }, 'stopPrice', 'stopPrice'],
   [{ limitPrice: null, stopPrice: null }, 'market', 'market'],
+  [{ limitPrice: false, stopPrice: '' }, 'market', 'market'],
   [{ limitPrice: null, stopPrice: NaN }, 'stopPrice', 'stopPrice'],
 ])('an order without a type or a known price: %o', (prices, entryType, exitType) => {
   for (const [side, expected] of Object.entries({ buy: entryType, sell: exitType })) {
