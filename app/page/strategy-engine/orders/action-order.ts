@@ -131,7 +131,7 @@ export function actionToOrderIntent(
   const { exit: takeProfit } = readExit(terms, 'takeProfit', definition);
   const { exit: stopLoss, refusal } = readExit(terms, 'stopLoss', definition);
   if (refusal) throw new UnreadableOrder(refusal);
-  const figure = (name: keyof OrderDescription) => toAmountOrNull(described[name]);
+  const figure = (name: keyof OrderDescription) => toPositive(described[name]);
   return {
     symbol,
     side,

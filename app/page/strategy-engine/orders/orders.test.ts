@@ -278,6 +278,7 @@ test.each([
   ['a sale', 'sell', 9, {}, 94.525],
   ['a purchase', 'buy', -9, {}, 95.475],
   ['one with a limit of its own', 'sell', 9, { limitPrice: 94.9 }, 94.9],
+  ['one whose limit of 0 means none', 'buy', -9, { limitPrice: 0 }, 95.475],
 ])(
   'a stop order that closes shares fills beyond its trigger: %s',
   (_, side, position, own, limit) => {
