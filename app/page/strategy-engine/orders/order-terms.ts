@@ -81,11 +81,11 @@ function findUnclear(
     ? Object.keys(order).filter((key) => exitTerms[name].alike.test(key) && isExit(order[key]))
     : [name];
   const known = rule?.enabled ? Object.values(resolveExit(rule)) : [];
-  /** Whether the order only notes a figure that the rules have, or that the code watches itself. */
+  /** Whether it only notes what the code watches itself, or a figure of the rules. An object may lack its price. */
   const isNote = (value: unknown) =>
-    [value, ...Object.values(readRecord(value))]
-      .map((one) => Math.abs(toAmountOrNull(one) ?? 0))
-      .some((figure) => figure > 0 && (stopLoss?.isManagedByCode || known.includes(figure)));
+    stopLoss?.isManagedByCode
+      ? !isRecord(value)
+      : known.includes(Math.abs(toAmountOrNull(value) ?? NaN));
   return meant.find((key) => !isNote(order[key]));
 }
 
