@@ -11,7 +11,7 @@ export interface ExitPlan {
   changes: readonly Reduction[];
   /** The exits that have given way. */
   freed?: readonly Reduction[];
-  /** Whether it leaves shares that are the user's own. */
+  /** Whether it leaves shares that were perhaps meant. Whoever sells just their own has meant no others. */
   isPart?: boolean;
   /** Whether resting exits of its kind are for the same shares. */
   isBeside?: boolean;
