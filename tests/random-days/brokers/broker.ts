@@ -31,6 +31,8 @@ export interface DayBroker {
   open?: () => Promise<void>;
   /** The settings that make it the active broker. */
   environment: Record<string, string>;
+  /** When the user has opened or reset the account. It knows no earlier orders. */
+  startedAt?: number;
   /** All that it has executed, oldest first. */
   listFills: () => readonly Fill[];
   /** All that it has accepted, oldest first. */

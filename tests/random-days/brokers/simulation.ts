@@ -18,6 +18,7 @@ export class DaySimulation implements DayBroker, Stores {
   private text = 'null';
   private readonly history: History[] = [];
   readonly changes = { list: [] as EnteredPosition[] };
+  startedAt = 0;
 
   constructor(
     private readonly clock: DayClock,
@@ -40,6 +41,7 @@ export class DaySimulation implements DayBroker, Stores {
     const isReset = account.epochId !== known?.epochId;
     // A new account, which shares nothing with the old one.
     if (isReset) {
+      this.startedAt = this.clock.now;
       this.history.length = this.changes.list.length = 0;
       this.prices.clear();
       this.firstPrices.clear();

@@ -231,8 +231,10 @@ function listSingleExits(evidence: Evidence, id: string): Duty[] {
 /** Entries for which a strategy has asked only once. */
 const listSingleEntries = (evidence: Evidence, id: string): Duty[] =>
   runsOf(evidence, id).flatMap(({ symbol, at: since, ask }): Duty[] => {
-    const look = evidence.computer.looks.find(({ at }) => at >= since + PERIOD_MS);
-    const isSure = look && couldWork(evidence, since - PERIOD_MS, look.at);
+    const { looks, broker } = evidence.computer;
+    const look = looks.find(({ at }) => at >= since + PERIOD_MS);
+    const isKnown = since > (broker.startedAt ?? 0);
+    const isSure = look && isKnown && couldWork(evidence, since - PERIOD_MS, look.at);
     const [latest, earlier] = evidence.computer.strategies.list(id, since, look?.at ?? since);
     return isSure && !earlier && latest!.plan.kind === 'daily' && ask?.action === 'enter'
       ? [{ id, symbol, action: 'enter', since, until: look.at, look }]
