@@ -6,7 +6,6 @@ import { sendFailure } from '../platform/send-failure';
 import { codedText } from '../shared/coded-texts';
 import { AppError, errorText, NotFoundError, toApiErrorReply } from '../shared/errors';
 import type { PythonStrategyMeta, RunOnceReply } from '../shared/python-strategies';
-import type { StrategySignal } from '../shared/python-strategy-signals';
 import { readRecord, readText } from '../shared/value-readers';
 import { findOpenShares } from '../strategy-shares';
 import { backtestPostedCode, backtestSavedStrategy } from './backtest';
@@ -105,17 +104,13 @@ const listStrategies = () => listPythonStrategies().map(withLiveState);
 
 const findStrategy = (id: string) => requireStrategy(getPythonStrategy(id));
 
-/** Whether it waits in an account that isn't open: its order would go to the open one. */
-const waitsElsewhere = ({ status, strategyId, heldIn }: StrategySignal) =>
-  status === 'pending' && heldIn && heldIn !== readRuntimeState(strategyId ?? '').heldIn;
-
 function findSignals({ query }: Call) {
   const signals = listSignals({
     status: readText(query['status']),
     strategyId: readText(query['strategyId']),
     limit: positiveOr(query['limit'], DEFAULT_SIGNAL_LIMIT),
   });
-  return { signals: signals.filter((signal) => !waitsElsewhere(signal)) };
+  return { signals };
 }
 
 function remove({ id }: Call) {

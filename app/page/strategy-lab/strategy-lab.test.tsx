@@ -6,7 +6,7 @@ import { page, userEvent } from 'vitest/browser';
 import type { PythonStrategyMeta } from '../../shared/python-strategies';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { I18nProvider } from '../foundation/i18n';
-import { followPendingSignals } from '../foundation/live';
+import { followPendingSignals, showSignalsOf } from '../foundation/live';
 import { setSignalSoundEnabled } from '../trading';
 import { refreshDeployments } from './common/deployments';
 import { StrategyMonitorCard } from './monitor/strategy-monitor-card';
@@ -107,6 +107,34 @@ describe('signal toasts', () => {
       .toMatchObject([
         [{ title: 'LOUD · New strategy signal', body: 'Buy Entry · Price: 100.00 · Qty: 5' }],
       ]);
+  });
+
+  it('offers what was signalled for the account that is open, at once after a change', async () => {
+    const heldIn = { real: 'ib U1 SOXL', practice: 'ib DU1 SOXL' };
+    replies['GET /signals'] = {
+      signals: [
+        signal('REAL', { heldIn: heldIn.real }),
+        signal('PRACTICE', { heldIn: heldIn.practice }),
+        signal('OLD'),
+      ],
+    };
+    onTestFinished(followPendingSignals());
+    show(<StrategySignalToasts onApprove={() => {}} />);
+    onTestFinished(() => showSignalsOf(''));
+    for (const [account, own] of [
+      ['ib U1 ', 'REAL'],
+      ['ib DU1 ', 'PRACTICE'],
+    ] as const) {
+      showSignalsOf(account);
+      await expect
+        .poll(() =>
+          page
+            .getByRole('article')
+            .elements()
+            .map((card) => card.ariaLabel),
+        )
+        .toEqual([own, 'OLD']);
+    }
   });
 });
 

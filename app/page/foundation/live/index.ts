@@ -6,5 +6,6 @@ export {
   followPendingSignals,
   pendingSignals,
   reloadPendingSignals,
+  showSignalsOf,
   usePendingSignals,
 } from './pending-signals';

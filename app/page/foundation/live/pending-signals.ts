@@ -10,10 +10,14 @@ const MAX_SIGNALS = 20;
 export const pendingSignals = createStore<{ signals: StrategySignal[] }>({ signals: [] });
 /** Those that the user has answered in this window. */
 const answeredIds = new Set<string>();
+/** As `toHoldingKey` begins; empty while it is unknown. */
+let openAccount = '';
 
 function show(signals: StrategySignal[]): void {
   const open = signals
-    .filter(({ id }) => !answeredIds.has(id))
+    .filter(
+      ({ id, heldIn }) => !answeredIds.has(id) && (heldIn ?? openAccount).startsWith(openAccount),
+    )
     .toSorted((one, other) => Number(other.kind === 'exit') - Number(one.kind === 'exit'));
   pendingSignals.set({ signals: open.slice(0, MAX_SIGNALS) });
 }
@@ -22,6 +26,12 @@ function show(signals: StrategySignal[]): void {
 export function reloadPendingSignals(): void {
   // A failed load keeps the current list.
   fetchStrategySignals({ status: 'pending', limit: MAX_SIGNALS }).then(show, () => undefined);
+}
+
+/** The signals of other accounts wait until those are open again: their orders would go to this one. */
+export function showSignalsOf(account: string): void {
+  openAccount = account;
+  reloadPendingSignals();
 }
 
 /** Shows a new signal first, in place of the earlier ones of its strategy. */

@@ -193,7 +193,10 @@ describe('the day’s orders', () => {
   it('load together with the positions, even if no fill was pushed', async () => {
     const filled = order({ status: 'Filled', remaining: 0 });
     let [account, trades]: object[] = [readAccount(), readTrades([order({})])];
-    get.mockImplementation(async (path) => (path === '/api/positions' ? account : trades));
+    get.mockImplementation(async (path) => ({
+      signals: [],
+      ...(path === '/api/positions' ? account : trades),
+    }));
     const root = createRoot(document.createElement('div'));
     const Work = () => {
       useBroker(desk);

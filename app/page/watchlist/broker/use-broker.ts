@@ -1,11 +1,12 @@
 import { useEffect } from 'react';
 import type { AccountReply, DailyTradesReply } from '../../../shared/broker-records';
+import { toHoldingKey } from '../../../shared/python-strategy-signals';
 import {
   normalizeDailyTradesResponse,
   normalizePositionsResponse,
   settingsSaves,
 } from '../../foundation/api';
-import { listen } from '../../foundation/live';
+import { listen, showSignalsOf } from '../../foundation/live';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
 import { initialBroker } from '../desk/states';
@@ -30,6 +31,11 @@ export function useBroker(desk: Desk): void {
       stop();
     };
   }, [desk]);
+
+  const shownAccount = useStore(desk.broker, ({ account }) =>
+    account?.accountId ? toHoldingKey(account, '') : '',
+  );
+  useEffect(() => showSignalsOf(shownAccount), [shownAccount]);
 
   const socket = useStore(desk.connection, (connection) => connection.socket);
   useEffect(() => {
