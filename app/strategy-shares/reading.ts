@@ -12,6 +12,7 @@ import type { AccountReading } from '../shared/python-strategy-feeds';
 import { positiveOr } from '../shared/numbers';
 import type { OrderFill } from './balance';
 import type { Reading } from './ledger';
+import { placeOf } from './ledgers';
 
 type Order = Pick<BrokerOrder, 'orderId' | 'action' | 'orderRef' | 'replaced'>;
 
@@ -50,10 +51,11 @@ function groupBySymbol<One extends { symbol: string | null }>(list: readonly One
  * days, of which those since a day count.
  */
 export function readAccount(
-  { positions, trades }: AccountReading,
+  account: AccountReading,
   earlier: readonly BrokerExecution[],
   signals: readonly StrategySignal[],
 ): (symbol: string, since: string) => Reading {
+  const { positions, trades } = account;
   const findSignal = createSignalFinder(signals);
   const { openOrders, completedOrders, unfilledOrders = [], executions } = trades;
   const orders = [...openOrders, ...completedOrders];
@@ -114,7 +116,9 @@ export function readAccount(
   const unfilled = [...orders.filter(({ filled }) => filled === 0), ...unfilledOrders].map(
     ({ orderId }) => ({ orderId: String(orderId) }),
   );
-  const approvedIn = groupBySymbol(signals.filter(({ status }) => status === 'approved'));
+  const isApproved = ({ status, symbol, heldIn }: StrategySignal) =>
+    status === 'approved' && (!heldIn || heldIn === placeOf(account, symbol ?? ''));
+  const approvedIn = groupBySymbol(signals.filter(isApproved));
 
   return (symbol, since) => {
     const [held] = heldIn(symbol);
