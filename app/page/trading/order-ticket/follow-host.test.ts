@@ -89,6 +89,15 @@ it('begins with the order that closes the position, else with the user’s usual
   }
 });
 
+it('unlocks the price of a sale once there are shares to close, but leaves the user’s own lock', () => {
+  const early = enterFields(follow(), { side: 'sell', orderType: 'market', quantity: '7' });
+  expect(early.locksPrice).toBe(true);
+  const closing = follow(early, { openPositionQuantity: 7 });
+  expect(closing.locksPrice).toBe(false);
+  const locked = enterFields(closing, { locksPrice: true });
+  expect(follow(locked, { openPositionQuantity: 5 }).locksPrice).toBe(true);
+});
+
 it('begins with a market order where exits have to give way, and only there', () => {
   const stop = { symbol: 'AAPL', action: 'SELL', status: 'New', remaining: 60, role: 'stop-loss' };
   const openOrders = [stop as BrokerOrder];

@@ -93,10 +93,11 @@ function findHeld(ticket: Ticket, host: TicketHost): number {
  */
 function followPosition(ticket: Ticket, held: number): Ticket {
   const { side, quantity, stage, held: heldBefore } = ticket;
-  const next = { ...ticket, held };
-  // It may have been entered before the account had loaded.
-  if (heldBefore === null) return { ...next, locksPrice: locksPriceOf(ticket, side, held) };
-  if (ticket.edit || signalOf(ticket)?.isExit === false) return next;
+  // It may have been entered before the purchase had filled, or the account had loaded.
+  const closedBefore = side === closingSideOf(heldBefore ?? 0);
+  const locksPrice = closedBefore ? ticket.locksPrice : locksPriceOf(ticket, side, held);
+  const next = { ...ticket, held, locksPrice };
+  if (heldBefore === null || ticket.edit || signalOf(ticket)?.isExit === false) return next;
   if (stage === 'proposed') {
     // Once cleared, it stays so: the rest of an order that fills in parts mustn't bring it back.
     const isSameOrder = quantity !== '' && closingSideOf(heldBefore) === closingSideOf(held);
