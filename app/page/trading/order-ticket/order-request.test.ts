@@ -41,21 +41,21 @@ it.each<[string, BrokerId, Partial<Ticket>, Partial<TicketHost>, object]>([
     'simulation',
     { ...entry, stopLoss: on('2') },
     {},
-    { entryRef: 'PYSTRAT-abc', tif: 'GTC', outsideRth: false, end: '16:00' },
+    { tif: 'GTC', outsideRth: false, end: '16:00' },
   ],
   [
     'a strategy’s exit',
     'simulation',
     exit,
     long,
-    { entryRef: null, closesOnly: true, outsideRth: true, end: null },
+    { closesOnly: true, outsideRth: true, end: null },
   ],
   [
     'such an exit with the side switched',
     'ib',
     { ...exit, side: 'buy' },
     long,
-    { entryRef: null, closesOnly: false },
+    { closesOnly: false, outsideRth: true },
   ],
 ])('decides the terms of %s at %s', (_name, broker, fields, surroundings, expected) => {
   const shown = { ...host, ...surroundings };

@@ -44,8 +44,6 @@ export function decideTerms(
     closesOnly,
     /** It is a stop-loss for shares that another one protects already. */
     isSecondStop,
-    /** The reference of the signal whose entry it is. */
-    entryRef,
     /** It fills at whatever the price is. */
     isAtMarket: isSentAtMarket({ orderType, lockCapturedPrice: locksPrice }),
     /** It may fill outside regular hours. */

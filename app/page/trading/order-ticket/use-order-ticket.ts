@@ -154,24 +154,22 @@ export function useOrderTicket(props: OrderTicketProps) {
       ...buildOrderRequest(symbol, ticket, figures, terms),
       account: place.account ?? undefined,
     };
-    // Another screen may have handed over the next order meanwhile.
-    const isShown = (current: Ticket) => !current.edit && current.prefill === ticket.prefill;
+    /** Leaves the next order alone, which another screen may have handed over meanwhile. */
+    const endOrder = (end: (ticket: Ticket) => Ticket) =>
+      setTicket((current) =>
+        !current.edit && current.prefill === ticket.prefill ? end(current) : current,
+      );
     const message = await tradingApi.submitManualOrder(request).then(
       (reply) => judgeReply(request, reply),
       (error: unknown) => {
-        if (hasEntered(error))
-          setTicket((current) => (isShown(current) ? clearOrder(current, null) : current));
+        if (hasEntered(error)) endOrder((current) => clearOrder(current, null));
         return logFailure(true)(error);
       },
     );
     if (message.tone === 'error') return message;
     // A second click would close more than is left, or repeat a signal's order without its strategy.
     const isOver = signalOf(ticket) !== null || (closable > 0 && 2 * request.quantity > closable);
-    setTicket((current) =>
-      isShown(current)
-        ? { ...current, prefill: null, quantity: isOver ? '' : current.quantity }
-        : current,
-    );
+    endOrder((current) => ({ ...current, prefill: null, ...(isOver && { quantity: '' }) }));
     return message;
   }
 
