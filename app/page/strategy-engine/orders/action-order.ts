@@ -75,16 +75,13 @@ function typeOfPrice(
   const stop = toPositive(order.stopPrice);
   const named = stop ?? toPositive(order.limitPrice);
   if (named === null) {
-    // Null is an unknown figure, but means none if both are written, or in an exit's limit. Not in its stop alone: a
-    // stop-loss that was to move would become a sale at market.
+    // Null, or the false of `isLimit && price`, is an unknown figure, but means none if both are written, or in an
+    // exit's limit. Not in its stop alone: a stop-loss that was to move would become a sale at market.
     const areBothWritten = orderPrices.every((name) => name in order);
-    const unknown = orderPrices.find((name) => {
-      const written = order[name];
-      if (written === undefined || toAmountOrNull(written) === 0) return false;
-      const isNullNone = areBothWritten || (isExit && name === 'limitPrice');
-      // `isLimit && price` is false.
-      return written || !isNullNone;
-    });
+    const mayBeNone = (name: string) => areBothWritten || (isExit && name === 'limitPrice');
+    const unknown = orderPrices
+      .filter((name) => order[name] !== undefined && toAmountOrNull(order[name]) !== 0)
+      .find((name) => order[name] || !mayBeNone(name));
     if (unknown) throw new UnreadableOrder(codedText('UNKNOWN_ORDER_PRICE', { name: unknown }));
     return 'market';
   }
