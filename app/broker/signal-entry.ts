@@ -33,12 +33,9 @@ export async function assertEntersOnce(
   if (signal?.kind !== 'entry') return;
   const { trades } = await readWhole(account);
   const { openOrders, completedOrders, executions, strategyShares } = trades;
-  const isSame = (order: Pick<BrokerOrder, 'orderRef'>) => order.orderRef === orderRef;
+  const orders = [...openOrders, ...completedOrders].filter(isStanding);
   // Alpaca doesn't list a cancelled order, even one that was partially filled.
-  if (
-    [...openOrders, ...completedOrders].filter(isStanding).some(isSame) ||
-    executions.some(isSame)
-  )
+  if ([...orders, ...executions].some((one) => one.orderRef === orderRef))
     throw refuse(codedText('SIGNAL_USED'));
 
   const { strategyId } = signal;

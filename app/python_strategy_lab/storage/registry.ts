@@ -128,11 +128,9 @@ export function savePythonStrategy(
   const status = readText(request.status) || stored?.status || 'draft';
   const description = readText(request.description ?? stored?.description);
   const barSize = readText(request.barSize) || stored?.barSize || DEFAULT_BAR_SIZE;
-  const isChanged = [stored, stored?.deployment].every(
-    (known) => normalizeBarSize(known?.barSize) !== normalizeBarSize(barSize),
-  );
+  const known = [stored, stored?.deployment].map((one) => normalizeBarSize(one?.barSize));
   // The new code may be written for the new bars. Without a change, those stay that the deployment has chosen.
-  const bars = isChanged && chooseBars(barSize);
+  const bars = !known.includes(normalizeBarSize(barSize)) && chooseBars(barSize);
   const now = new Date().toISOString();
   const meta: PythonStrategyMeta = {
     id,

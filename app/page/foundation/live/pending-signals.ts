@@ -15,9 +15,8 @@ let openAccount = '';
 
 function show(signals: StrategySignal[]): void {
   const open = signals
-    .filter(
-      ({ id, heldIn }) => !answeredIds.has(id) && (heldIn ?? openAccount).startsWith(openAccount),
-    )
+    .filter(({ id }) => !answeredIds.has(id))
+    .filter(({ heldIn }) => !heldIn || heldIn.startsWith(openAccount))
     .toSorted((one, other) => Number(other.kind === 'exit') - Number(one.kind === 'exit'));
   pendingSignals.set({ signals: open.slice(0, MAX_SIGNALS) });
 }
