@@ -9,8 +9,8 @@ import { isLeg } from '../shared/exit-cover';
 import type { ManualOrderPayload } from '../shared/manual-orders';
 import type { StrategySignal } from '../shared/python-strategy-signals';
 import { createSignalFinder } from '../shared/signal-fills';
+import { findShares } from '../shared/strategy-order-rules';
 import { hasEndedEarly } from '../shared/submitted-orders';
-import { isSameSymbol } from '../shared/symbols';
 import { readWhole } from './open-account';
 import type { BrokerAccount } from './types';
 
@@ -39,9 +39,7 @@ export async function assertEntersOnce(
     throw refuse(codedText('SIGNAL_USED'));
 
   const { strategyId } = signal;
-  const own = strategyShares?.find(
-    (held) => held.strategyId === strategyId && isSameSymbol(held.symbol, symbol),
-  );
+  const own = findShares(strategyShares, strategyId, symbol);
   if (own?.shares) throw refuse(codedText('ENTERED_ALREADY', { quantity: own.shares, symbol }));
   const isEntry = (order: BrokerOrder) => {
     const cause = findSignal(order);

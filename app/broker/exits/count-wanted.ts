@@ -8,7 +8,7 @@ import {
   type Holdings,
 } from '../../shared/exit-cover';
 import { exitObstacle } from '../../shared/exit-plans/exit-plan';
-import { findOwnShares, isOrderOf, sumFillsByOrder } from '../../shared/strategy-order-rules';
+import { findShares, isOrderOf, sumFillsByOrder, toOwner } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import type { PositionExit } from './plan-exit';
 
@@ -42,7 +42,8 @@ export function countWanted(
     .reduce((sum, [reference, filled]) => sum + filled - (seen[reference] ?? 0), 0);
   const bought = direction * change;
   // Somebody else may have sold them, or another exit of the strategy. One may still wait for the open.
-  const own = direction * (findOwnShares(strategyShares, execution)?.shares ?? 0);
+  const ownShares = findShares(strategyShares, toOwner(execution.strategyId), execution.symbol);
+  const own = direction * (ownShares?.shares ?? 0);
   const isOwn = ({ orderRef }: Pick<BrokerOrder, 'orderRef'>) =>
     isOrderOf(execution.strategyId, orderRef);
   const leaving = openOrders.filter((order) => isMarketOrder(order) && isOnSide(order, side));

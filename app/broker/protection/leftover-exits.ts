@@ -16,7 +16,7 @@ import {
 } from '../../shared/exit-cover';
 import { groupBy } from '../../shared/group-by';
 import { etDateOf, etToInstant } from '../../shared/market-time';
-import { isOfStrategy, readOwner } from '../../shared/strategy-order-rules';
+import { findShares, isOfStrategy, readOwner } from '../../shared/strategy-order-rules';
 import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import type { KnownOrder, ProtectedAccount, Reading } from './records';
@@ -90,10 +90,8 @@ function fitOwners(
     ([owner, own]) => {
       if (!owner || !strategyShares) return own;
       const [{ symbol, action }] = own;
-      const held = strategyShares.find(
-        (one) => one.strategyId === owner && isSameSymbol(one.symbol, symbol),
-      );
-      const shares = (action === 'SELL' ? 1 : -1) * (held?.shares ?? 0);
+      const { shares: held = 0 } = findShares(strategyShares, owner, symbol) ?? {};
+      const shares = (action === 'SELL' ? 1 : -1) * held;
       return fitTogether(Math.max(0, shares), own);
     },
   );

@@ -1,7 +1,7 @@
-import type { BrokerOrder, DailyTradesSnapshot } from '../broker-records';
+import type { BrokerOrder } from '../broker-records';
 import { coverOf, type Holdings } from '../exit-cover';
 import type { StrategyExecutionRecord } from '../strategy-executions';
-import { findOwnShares, isOrderOf } from '../strategy-order-rules';
+import { findShares, isOrderOf, toOwner } from '../strategy-order-rules';
 import type { ExitPlan } from './exit-plan';
 import { planPositionExit, type ExitTerms } from './plan-position-exit';
 
@@ -9,13 +9,13 @@ import { planPositionExit, type ExitTerms } from './plan-position-exit';
 export function planStrategyExit(
   exit: ExitTerms & Pick<StrategyExecutionRecord['payload'], 'orderRef'>,
   { strategyId, asksOnce }: StrategyExecutionRecord,
-  holdings: Holdings & Pick<DailyTradesSnapshot, 'strategyShares'>,
+  holdings: Holdings,
 ): ExitPlan {
   const { symbol, side, orderType, quantity, mayReplace } = exit;
   // The author may name the orders.
   const isOwn = ({ orderRef }: BrokerOrder) =>
     isOrderOf(strategyId, orderRef) || orderRef === exit.orderRef;
-  const own = findOwnShares(holdings.strategyShares, { strategyId, symbol });
+  const own = findShares(holdings.strategyShares, toOwner(strategyId), symbol);
   const ownShares = Math.abs(own?.shares ?? 0);
   // An order for no more than the strategy holds is for its own shares.
   const isForOwn = quantity !== null && quantity <= ownShares;

@@ -1,11 +1,11 @@
 import type { StrategyContext } from '../../../shared/strategy-context';
-import { findOwnShares } from '../../../shared/strategy-order-rules';
+import { findShares, toOwner } from '../../../shared/strategy-order-rules';
 import { normalizePositionPrices } from '../context/position-prices';
 
 /** Returns the context as one strategy is to see it: with the shares that its own orders have bought. */
 export function addOwnPosition(context: StrategyContext, strategyId: string): StrategyContext {
   const { price: marketPrice, symbol, position } = context;
-  const own = findOwnShares(context.strategyShares, { strategyId, symbol });
+  const own = findShares(context.strategyShares, toOwner(strategyId), symbol);
   if (!own) return context;
   const { shares, averageCost, openedAt: openTime } = own;
   const gain = marketPrice && averageCost && marketPrice - averageCost;

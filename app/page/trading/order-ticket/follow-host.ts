@@ -1,6 +1,7 @@
 /** How the ticket follows its surroundings: the account, the position, the open orders, the price and the time. */
 import { wholePosition } from '../../../shared/exit-cover';
 import { etDateOf } from '../../../shared/market-time';
+import { findShares } from '../../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../../shared/symbols';
 import { writeOrderPrice } from '../order-prices';
 import { isAsEdited } from '../working-orders';
@@ -80,10 +81,7 @@ function findHeld(ticket: Ticket, host: TicketHost): number {
   const signal = signalOf(ticket);
   if (!signal?.isExit || !signal.strategyId || !strategyShares)
     return wholePosition(openPositionQuantity ?? 0);
-  const own = strategyShares.find(
-    (one) => one.strategyId === signal.strategyId && isSameSymbol(one.symbol, symbol),
-  );
-  return own?.shares ?? 0;
+  return findShares(strategyShares, signal.strategyId, symbol)?.shares ?? 0;
 }
 
 /**
