@@ -19,7 +19,7 @@ export function FaultBanner({ children, onDismiss }: FaultBannerProps) {
       <TriangleAlert size={14} aria-hidden className="shrink-0 text-loss" />
       <BidiText as="span">{children}</BidiText>
       {onDismiss && (
-        <IconButton size="small" label={t('layout.dismiss')} onClick={onDismiss}>
+        <IconButton size="small" label={t('common.dismiss')} onClick={onDismiss}>
           <X size={14} />
         </IconButton>
       )}

@@ -70,7 +70,7 @@ export function MarketClosedBanner() {
           <BidiText as="span" className="truncate">
             {text}
           </BidiText>
-          <IconButton size="small" label={t('layout.dismiss')} onClick={dismiss}>
+          <IconButton size="small" label={t('common.dismiss')} onClick={dismiss}>
             <X size={14} />
           </IconButton>
         </>

@@ -64,11 +64,7 @@ export function StrategySignalToast({
   const controls = (
     <div className="ms-auto flex items-center gap-1.5">
       {expiresAt && <Countdown leftMs={Date.parse(expiresAt) - now} />}
-      <IconButton
-        size="small"
-        label={t('strategySignals.dismiss')}
-        onClick={onSingleClick(onDismiss)}
-      >
+      <IconButton size="small" label={t('common.dismiss')} onClick={onSingleClick(onDismiss)}>
         <X size={14} />
       </IconButton>
     </div>
@@ -141,7 +137,7 @@ export function StrategySignalToast({
         >
           {t('strategySignals.reviewOrder')}
         </Button>
-        <Button onClick={onSingleClick(onDismiss)}>{t('strategySignals.dismiss')}</Button>
+        <Button onClick={onSingleClick(onDismiss)}>{t('common.dismiss')}</Button>
       </div>
       <p className="text-xs text-muted">
         {t('strategySignals.reviewOrderHintIntro')}{' '}

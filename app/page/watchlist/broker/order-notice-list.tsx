@@ -51,7 +51,7 @@ export function OrderNoticeList() {
       </div>
       <IconButton
         size="small"
-        label={t('portfolio.refused.close')}
+        label={t('common.dismiss')}
         onClick={() => closeNotice(desk, notice)}
       >
         <X size={14} />

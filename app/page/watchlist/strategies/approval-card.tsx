@@ -177,7 +177,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
         )}
       </div>
       {isAccepted || status === 'error' ? (
-        <Button onClick={onClose}>{t('strategyApprovals.close')}</Button>
+        <Button onClick={onClose}>{t('common.dismiss')}</Button>
       ) : (
         <div className="flex gap-2">
           <Button icon={<X size={14} />} disabled={isSending} onClick={onReject}>

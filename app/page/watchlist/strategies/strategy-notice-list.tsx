@@ -40,11 +40,7 @@ export function StrategyNoticeList() {
         </Button>
       )}
       {isOfPast(notice) && (
-        <IconButton
-          size="small"
-          label={t('strategyApprovals.close')}
-          onClick={() => closeCard(notice.id)}
-        >
+        <IconButton size="small" label={t('common.dismiss')} onClick={() => closeCard(notice.id)}>
           <X size={14} />
         </IconButton>
       )}

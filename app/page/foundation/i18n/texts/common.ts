@@ -11,6 +11,7 @@ export const commonTexts = defineTexts({
   },
   'common.clear': { en: 'Clear', he: 'ניקוי' },
   'common.default': { en: 'Default', he: 'ברירת מחדל' },
+  'common.dismiss': { en: 'Dismiss', he: 'הסרה' },
   'common.edited': { en: 'edited', he: 'בעריכה' },
   'common.english': { en: 'English', he: 'אנגלית' },
   'common.field': { en: 'field', he: 'שדה' },
