@@ -16,7 +16,7 @@ import {
   readReplaced,
   setUpBroker,
 } from './fixtures/exit-broker';
-import { makeOrder, market, stop, target } from './fixtures/orders';
+import { makeOrder, market, stop, target } from '../../shared/exit-plans/fixtures/orders';
 
 setUpBroker();
 

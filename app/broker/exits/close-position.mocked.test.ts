@@ -13,7 +13,7 @@ import {
   readFile,
   setUpBroker,
 } from './fixtures/exit-broker';
-import { makeOrder, stop, target } from './fixtures/orders';
+import { makeOrder, stop, target } from '../../shared/exit-plans/fixtures/orders';
 
 setUpBroker();
 

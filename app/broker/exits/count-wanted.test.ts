@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { BrokerExecution, BrokerOrder, StrategyShares } from '../../shared/broker-records';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
 import { countWanted } from './count-wanted';
-import { market } from './fixtures/orders';
+import { market } from '../../shared/exit-plans/fixtures/orders';
 import type { PositionExit } from './plan-exit';
 
 const owner = { strategyId: 's', symbol: 'AAPL' };

@@ -15,7 +15,7 @@ import {
   readFile,
   setUpBroker,
 } from './fixtures/exit-broker';
-import { makeOrder, market, stop, target } from './fixtures/orders';
+import { makeOrder, market, stop, target } from '../../shared/exit-plans/fixtures/orders';
 import { restoreExits } from './restore-exits';
 
 setUpBroker();

@@ -4,7 +4,7 @@ import { AppError } from '../../shared/errors';
 import { isMarketOrder } from '../../shared/exit-cover';
 import { buildManualOrderRequest } from '../manual-order';
 import { broker, now, openRouter, setUpBroker } from './fixtures/exit-broker';
-import { makeOrder, market, stop } from './fixtures/orders';
+import { makeOrder, market, stop } from '../../shared/exit-plans/fixtures/orders';
 
 setUpBroker();
 

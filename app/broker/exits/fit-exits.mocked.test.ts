@@ -3,7 +3,7 @@ import type { BrokerOrder, DailyTradesSnapshot } from '../../shared/broker-recor
 import { AppError } from '../../shared/errors';
 import { buildManualOrderRequest } from '../manual-order';
 import { broker, fill, now, openProtection, openRouter, setUpBroker } from './fixtures/exit-broker';
-import { makeOrder, stop } from './fixtures/orders';
+import { makeOrder, stop } from '../../shared/exit-plans/fixtures/orders';
 import { lookAfterExits } from './look-after-exits';
 
 setUpBroker();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { BrokerOrder } from '../../shared/broker-records';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
-import { describePlan } from './fixtures/orders';
+import { describePlan } from '../../shared/exit-plans/fixtures/orders';
 import { planSignalExit } from './plan-signal-exit';
 
 const orb = { strategyId: 'orb', side: 'buy' };

@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import type { BrokerId } from '../../shared/broker-records';
 import { broker, openExits, openRouter, ownReference, setUpBroker } from './fixtures/exit-broker';
-import { makeOrder, stop, target } from './fixtures/orders';
+import { makeOrder, stop, target } from '../../shared/exit-plans/fixtures/orders';
 
 setUpBroker();
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { BrokerOrder, BrokerPosition } from '../../shared/broker-records';
-import { makeOrder, market, stop, target } from '../exits/fixtures/orders';
+import { makeOrder, market, stop, target } from '../../shared/exit-plans/fixtures/orders';
 import { followAccount } from './follow-account';
 import { listMissing } from './missing-exits';
 import { startAccount, type LostExit, type ProtectedAccount } from './records';

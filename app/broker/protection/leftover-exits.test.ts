@@ -6,7 +6,7 @@ import type {
   StrategyShares,
 } from '../../shared/broker-records';
 import { toBesideReference } from '../../shared/exit-cover';
-import { makeOrder, stop, target } from '../exits/fixtures/orders';
+import { makeOrder, stop, target } from '../../shared/exit-plans/fixtures/orders';
 import { followAccount } from './follow-account';
 import { findLeftovers } from './leftover-exits';
 import { startAccount, type ProtectedAccount } from './records';
