@@ -167,7 +167,7 @@ export class BrokerRouter {
   async submitOrder(
     payload: ManualOrderPayload,
     choice: BrokerChoice,
-    readSignals: () => StrategySignal[] = () => [],
+    readSignals: () => StrategySignal[],
   ): Promise<BrokerSubmitResult> {
     // It has a turn of its own, so that no exit waits behind it.
     if (isOfStrategy(payload))

@@ -33,7 +33,7 @@ test.each([
   const order = { symbol: 'ETH-USD', side: 'buy', orderType: 'market', quantity: 3, ...terms };
   const router = openRouter();
   await router.readAccount();
-  const sent = router.submitOrder(buildManualOrderRequest(order, now()).payload, {});
+  const sent = router.submitOrder(buildManualOrderRequest(order, now()).payload, {}, () => []);
   if (isSent) await sent;
   else await expect(sent).rejects.toThrow('SELL');
   const calls = ['buy 3', ...(isSent ? ['cancel stop', 'buy 3', 'sell 6 at 95'] : [])];

@@ -141,7 +141,7 @@ test.each([
     expect((await router.readAccount()).trades).toMatchObject({ missingExits });
     // Also once the user has bought more here.
     const entry = { symbol: 'ETH-USD', side: 'buy', orderType: 'market', quantity: 1 };
-    await router.submitOrder(buildManualOrderRequest(entry, now()).payload, {});
+    await router.submitOrder(buildManualOrderRequest(entry, now()).payload, {}, () => []);
     expect((await router.readAccount()).trades).toMatchObject({ missingExits });
   },
 );
@@ -196,7 +196,7 @@ test.each([
   broker.position = left;
   await router.readAccount();
   const entry = { symbol: 'ETH-USD', side: 'buy', orderType: 'market', quantity: 6 };
-  await router.submitOrder(buildManualOrderRequest(entry, now()).payload, {});
+  await router.submitOrder(buildManualOrderRequest(entry, now()).payload, {}, () => []);
   expect(broker.calls).toEqual([...calls, 'buy 6']);
   expect((await router.readAccount()).trades).toMatchObject({ missingExits: missed });
 });

@@ -115,7 +115,7 @@ test('the user is told, also after a restart, how much of their entry a strategy
   const again = { symbol: 'ETH-USD', side: 'buy', quantity: 1, orderType: 'limit' };
   const submit = (limitPrice: number, orderRef = 'MANUAL') => {
     const { payload } = buildManualOrderRequest({ ...again, limitPrice, orderRef }, now());
-    return openRouter().submitOrder(payload, {});
+    return openRouter().submitOrder(payload, {}, () => []);
   };
   await submit(130, ownReference);
   await submit(90);
@@ -243,10 +243,12 @@ test.each<[string, string, Partial<typeof broker>, string]>([
   const router = openRouter();
   await router.readAccount();
   const { payload } = buildManualOrderRequest({ ...terms, orderRef }, now());
-  const code = await router.submitOrder(payload, {}).then(
-    () => undefined,
-    (error: AppError) => error.code ?? error.message,
-  );
+  const code = await router
+    .submitOrder(payload, {}, () => [])
+    .then(
+      () => undefined,
+      (error: AppError) => error.code ?? error.message,
+    );
   expect(code ?? broker.calls.at(-1)).toBe(expected);
 });
 

@@ -12,7 +12,7 @@ import type { FailedOutcome } from '../../../shared/api';
 import { outcomeOf } from '../../../shared/errors';
 import { getBrokerConfig } from '../../config';
 import { createProtection } from '../../protection';
-import { BrokerRouter } from '../../router';
+import { BrokerRouter, type BrokerChoice } from '../../router';
 import { buildOrderBody } from './order-body';
 
 describe('Alpaca trading API', () => {
@@ -247,17 +247,18 @@ describe('Alpaca trading API', () => {
       providers: { alpaca: account.provider },
       getConfig: () => getBrokerConfig({ BROKER_PROFILE: 'alpaca', ...environment }),
     });
-    const order = () => makeOrder({ orderType: 'market' }).payload;
+    const send = (meant: BrokerChoice['account']) =>
+      router.submitOrder(makeOrder({ orderType: 'market' }).payload, { account: meant }, () => []);
     const { account: shown } = await router.readAccount();
     expect(shown).toMatchObject({ tradingMode: 'paper', accountKey: 'PA3LOCAL0001' });
-    await router.submitOrder(order(), { account: shown });
+    await send(shown);
 
     ({ environment } = other.alpaca);
-    await expect(router.submitOrder(order(), { account: shown })).rejects.toMatchObject({
+    await expect(send(shown)).rejects.toMatchObject({
       outcome: 'notSent',
     });
     expect(other.alpaca.orders).toEqual([]);
-    await router.submitOrder(order(), { account: (await router.readAccount()).trades });
+    await send((await router.readAccount()).trades);
     expect([account, other].map(({ alpaca }) => alpaca.orders.length)).toEqual([1, 1]);
     await other.stop();
   });
