@@ -32,8 +32,11 @@ export function useBroker(desk: Desk): void {
     };
   }, [desk]);
 
-  const shownAccount = useStore(desk.broker, ({ account }) =>
-    account?.accountId ? toHoldingKey(account, '') : '',
+  // The last account is kept while none is set up, but strategies go on in accounts of their own.
+  const shownAccount = useStore(desk.broker, ({ account, accountError }) =>
+    account?.accountId && accountError?.code !== 'BROKER_NOT_SET_UP'
+      ? toHoldingKey(account, '')
+      : '',
   );
   useEffect(() => showSignalsOf(shownAccount), [shownAccount]);
 
