@@ -33,13 +33,12 @@ export function showSignalsOf(account: string): void {
   reloadPendingSignals();
 }
 
-/** Shows a new signal first, in place of the earlier ones of its strategy. */
+/** Shows a new signal first, in place of the earlier ones of its strategy for the same account. */
 function add(signal: StrategySignal): void {
-  const { id, strategyId } = signal;
-  const others = pendingSignals
-    .get()
-    .signals.filter((known) => known.id !== id && (!strategyId || known.strategyId !== strategyId));
-  show([signal, ...others]);
+  const { id, strategyId, heldIn } = signal;
+  const isReplaced = (known: StrategySignal) =>
+    known.id === id || (strategyId && known.strategyId === strategyId && known.heldIn === heldIn);
+  show([signal, ...pendingSignals.get().signals.filter((known) => !isReplaced(known))]);
 }
 
 /** Hides the signal, even if the server can't be told: there it expires. */
