@@ -67,9 +67,12 @@ export function divideShares(
         .filter(({ orderRef, stopPrice }) => stopPrice !== null && senderOf(orderRef) === owner);
     const count = (orders: readonly PlacedOrder[]) =>
       orders.reduce((sum, order) => sum + order.quantity - order.filled, 0);
-    const stops = listStops(looks.findLast(({ at }) => at <= placedAt));
+    const before = looks.findLast(({ at }) => at <= placedAt);
+    const stops = listStops(before);
+    const isNew = ({ entryId }: PlacedOrder) =>
+      broker.listOrders().some(({ id, placedAt: at }) => id === entryId && at > (before?.at ?? 0));
     // One that was only moved to where it can fill is for as many as before.
-    const left = listStops(looks.find(({ at }) => at > placedAt));
+    const left = listStops(looks.find(({ at }) => at > placedAt)).filter((stop) => !isNew(stop));
     return Math.min(
       count(stops.filter((stop) => isBeyond(stop)(latest))),
       count(stops) - count(left),
