@@ -2,6 +2,7 @@ import type { CodedText } from '../../../app/shared/coded-texts';
 import { etDateOf, etToInstant } from '../../../app/shared/market-time';
 import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-executions';
 import { isStopLoss } from '../../../app/shared/strategy-order-rules';
+import { SYMBOLS } from '../day/symbols';
 import type { Check, Evidence } from '.';
 import { listLosses } from './check-limits';
 import { divideShares } from './divide-shares';
@@ -12,6 +13,7 @@ import { NEWS_MS } from './references';
 
 /** A minute, and some time on the way. */
 const MAX_PAUSE_MS = 80_000;
+const MAX_CLOSE_WAIT_MS = 180_000;
 /** Commissions may be known a while after their fill. */
 const LOSS_TOLERANCE = 5;
 
@@ -89,6 +91,17 @@ const wasHeldUp: IsTrue = ({ entry: { createdAt, symbol }, at }, evidence) => {
   // Without news, there is no price to act on.
   return !couldWork(evidence, since, at) || !hasNews(evidence, symbol!, since);
 };
+
+/**
+ * Whether the strategy's bars were loaded shortly before, after a start or an absence, while nobody traded one of the
+ * shares that it reads. It waits a while for that one's first price, which brings its previous close.
+ */
+function wasAwaitingClose({ entry: { createdAt }, at }: Refusal, evidence: Evidence): boolean {
+  const since = Date.parse(createdAt!) - MAX_CLOSE_WAIT_MS;
+  const { breaks } = evidence.computer;
+  const isNew = breaks.some((time) => time > since && time < at) || !couldWork(evidence, since, at);
+  return isNew && SYMBOLS.some((symbol) => !hasNews(evidence, symbol, at));
+}
 
 /** These introduce a reason, or say what became of the exits. */
 const remarks = [
@@ -220,8 +233,10 @@ const reasons: Record<string, IsTrue> = {
     // That of a set time names it.
     const [, date, time] = /^scheduled\|(.+)\|.*\|(.+)$/.exec(entry.evaluationKey ?? '') ?? [];
     const createdAt = time ? new Date(etToInstant(date!, time)!).toISOString() : entry.createdAt;
+    const due = { ...refusal, entry: { ...entry, createdAt } };
     return (
-      wasHeldUp({ ...refusal, entry: { ...entry, createdAt } }, evidence) ||
+      wasHeldUp(due, evidence) ||
+      wasAwaitingClose(due, evidence) ||
       ['risk-max-trades-hit', 'risk-max-daily-loss-hit'].some((code) =>
         reasons[code]!(refusal, evidence),
       )
