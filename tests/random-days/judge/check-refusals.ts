@@ -132,13 +132,16 @@ const reasons: Record<string, IsTrue> = {
     computer.strategies
       .list(strategyId, Date.parse(createdAt!), at)
       .some(({ plan }) => plan.mode === 'manual'),
-  CASH_BELOW_ONE_SHARE: ({ entry }, { computer }) =>
-    computer.runs.some(
-      ({ strategyId, at, price, ask }) =>
+  CASH_BELOW_ONE_SHARE: ({ entry }, { computer }) => {
+    // A page that takes over may act on a saved result, without another run.
+    const run = computer.runs.findLast(
+      ({ strategyId, symbol, at }) =>
         strategyId === entry.strategyId &&
-        at === Date.parse(entry.createdAt!) &&
-        price > (ask?.order.positionCash ?? Infinity),
-    ),
+        symbol === entry.symbol &&
+        at <= Date.parse(entry.createdAt!),
+    );
+    return run !== undefined && run.price > (run.ask?.order.positionCash ?? Infinity);
+  },
   ORDER_SENT_BEFORE: ({ entry, log }) =>
     log.some((other) => other.id === entry.id && other.status === 'submitting'),
   ALREADY_EXITING: (...given) => listBeside(...given).length > 0 || wasMovedSince(...given),
