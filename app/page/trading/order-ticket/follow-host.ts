@@ -11,7 +11,6 @@ import {
   clearOrder,
   endEdit,
   isUnsent,
-  locksPriceOf,
   proposeOrder,
 } from './prepare-order';
 import {
@@ -91,10 +90,7 @@ function findHeld(ticket: Ticket, host: TicketHost): number {
  */
 function followPosition(ticket: Ticket, held: number): Ticket {
   const { side, quantity, stage, held: heldBefore } = ticket;
-  // It may have been entered before the purchase had filled, or the account had loaded.
-  const closedBefore = side === closingSideOf(heldBefore ?? 0);
-  const locksPrice = closedBefore ? ticket.locksPrice : locksPriceOf(ticket, side, held);
-  const next = { ...ticket, held, locksPrice };
+  const next = { ...ticket, held };
   if (heldBefore === null || ticket.edit || signalOf(ticket)?.isExit === false) return next;
   if (stage === 'proposed') {
     // Once cleared, it stays so: the rest of an order that fills in parts mustn't bring it back.
