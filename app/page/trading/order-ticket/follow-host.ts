@@ -92,15 +92,17 @@ function findHeld(ticket: Ticket, host: TicketHost): number {
 function followPosition(ticket: Ticket, held: number): Ticket {
   const { side, quantity, stage, held: heldBefore } = ticket;
   const next = { ...ticket, held };
-  if (heldBefore === null || ticket.edit || signalOf(ticket)?.isExit === false) return next;
+  if (heldBefore === null || signalOf(ticket)?.isExit === false) return next;
+  const countClosable = (shares: number) => (side === closingSideOf(shares) ? Math.abs(shares) : 0);
+  const [before, left] = [countClosable(heldBefore), countClosable(held)];
+  // `endEdit` has to know that the order was to close shares, also if they are gone before it ends.
+  if (ticket.edit) return left < before ? ticket : next;
   if (stage === 'proposed') {
     // Once cleared, it stays so: the rest of an order that fills in parts mustn't bring it back.
     const isSameOrder = quantity !== '' && closingSideOf(heldBefore) === closingSideOf(held);
     return { ...next, quantity: isSameOrder ? String(Math.abs(held)) : '' };
   }
   const size = readQuantity(quantity);
-  const countClosable = (shares: number) => (side === closingSideOf(shares) ? Math.abs(shares) : 0);
-  const [before, left] = [countClosable(heldBefore), countClosable(held)];
   // A strategy's exit may come before the reading that has its shares.
   if (before === 0 && signalOf(ticket)) return next;
   const isOpposite = before > 0 !== left > 0;
