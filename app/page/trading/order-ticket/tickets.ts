@@ -30,7 +30,7 @@ const off = { isOn: false, percent: '' };
 
 export const noTickets: Tickets = {
   kept: [],
-  choices: { side: 'buy', orderType: 'limit', locksPrice: true, takeProfit: off, stopLoss: off },
+  choices: { side: 'buy', orderType: 'limit', locksPrice: null, takeProfit: off, stopLoss: off },
   account: null,
   shown: null,
   sending: [],
