@@ -140,18 +140,13 @@ export class TickContext {
   /** `place`: a symbol in one account. */
   private lookAt(place: string): void {
     const { id } = this.strategy;
-    const { heldIn, lastBarDate, elsewhere } = this.state;
-    if (heldIn !== place) {
-      // Neither what was decided for one account nor its cadence counts for another.
-      const decided = { ...elsewhere, ...(heldIn && { [heldIn]: lastBarDate }) };
-      this.state.heldIn = place;
-      this.state.lastBarDate = decided[place] ?? null;
-      this.state.lastTickAt = null;
-      this.state.elsewhere = decided;
-      writeRuntimeState(id, this.state);
-    }
     updatePosition(this.strategy, place);
     this.holding = readHolding(id, place);
+    if (this.state.heldIn === place) return;
+    this.state.heldIn = place;
+    // An exit of what it has bought here doesn't wait because of the other account.
+    if (this.position.entry_signal_id) this.state.lastTickAt = null;
+    writeRuntimeState(id, this.state);
   }
 
   /**

@@ -5,7 +5,6 @@ import { readStrategyFile, writeStrategyFile } from './strategy-files';
 const FRESH: Readonly<RunnerRuntimeState> = {
   heldIn: null,
   lastBarDate: null,
-  elsewhere: {},
   lastTickAt: null,
   problems: {},
 };

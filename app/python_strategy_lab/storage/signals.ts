@@ -168,12 +168,11 @@ export function dropPendingEntries(strategyId: string, heldIn: string | null = n
 export function listSignals({
   status = '',
   strategyId = '',
-  heldIn = null as string | null,
   limit = MAX_SIGNALS,
 } = {}): StrategySignal[] {
   return readAndExpire()
     .filter((signal) => !status || signal.status === status)
-    .filter((signal) => !strategyId || isOf(signal, { strategyId, heldIn }))
+    .filter((signal) => !strategyId || signal.strategyId === strategyId)
     .slice(-limit)
     .reverse();
 }
