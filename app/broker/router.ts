@@ -175,7 +175,7 @@ export class BrokerRouter {
         waitForPastEntry(account, payload),
       );
     return this.takeTurn(payload.symbol, choice, async (account) => {
-      await assertEntersOnce(account, payload, readSignals());
+      await assertEntersOnce(account, payload, readSignals);
       await assertStopLossFits(account, payload);
       // Last, since the broker may take its time.
       this.latestPrices.assertStopHolds(payload, this.options.now());

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { BrokerOrder } from '../shared/broker-records';
 import type { StrategySignal } from '../shared/python-strategy-signals';
 import { assertEntersOnce } from './signal-entry';
@@ -38,10 +38,20 @@ test.each<[string, object, string | undefined]>([
   const none = { openOrders: [], completedOrders: [], executions: [], strategyShares: [] };
   const trades = { success: true, ...none, ...reported };
   const read = async () => ({ account: { success: true, positions: [] }, trades }) as never;
-  const sent = assertEntersOnce({ read }, { symbol: 'NKE', orderRef: 'PYSTRAT-now' }, signals);
+  const terms = { symbol: 'NKE', orderRef: 'PYSTRAT-now' };
+  const sent = assertEntersOnce({ read }, terms, () => signals);
   const code = await sent.then(
     () => undefined,
     (error: { code: string }) => error.code,
   );
   expect(code).toBe(refusal);
+});
+
+test('while the signals can’t be read, only the order of one isn’t sent', async () => {
+  const send = (orderRef: string) =>
+    assertEntersOnce({ read: vi.fn() }, { symbol: 'NKE', orderRef }, () => {
+      throw new Error('EBUSY: resource busy or locked');
+    });
+  await expect(send('PYSTRAT-now')).rejects.toMatchObject({ outcome: 'notSent' });
+  await expect(send('MANUAL-1')).resolves.toBeUndefined();
 });

@@ -4,10 +4,10 @@
  */
 import type { BrokerOrder } from '../shared/broker-records';
 import { codedText, type CodedText } from '../shared/coded-texts';
-import { AppError } from '../shared/errors';
+import { AppError, errorText } from '../shared/errors';
 import { isLeg } from '../shared/exit-cover';
 import type { ManualOrderPayload } from '../shared/manual-orders';
-import type { StrategySignal } from '../shared/python-strategy-signals';
+import { readSignalId, type StrategySignal } from '../shared/python-strategy-signals';
 import { createSignalFinder } from '../shared/signal-fills';
 import { findShares } from '../shared/strategy-order-rules';
 import { hasEndedEarly } from '../shared/submitted-orders';
@@ -19,6 +19,15 @@ const refuse = (reason: CodedText) => new AppError(reason, { outcome: 'notSent' 
 /** Whether it has bought shares, or still may. A stop-loss that was put back stands alone, like an entry. */
 const isStanding = (order: BrokerOrder) => !isLeg(order) && !hasEndedEarly(order.status);
 
+/** Without its signals, nobody can tell what a strategy has bought. */
+function listAll(readSignals: () => StrategySignal[]): StrategySignal[] {
+  try {
+    return readSignals();
+  } catch (error) {
+    throw refuse(errorText(error, "The strategies' signals can't be read."));
+  }
+}
+
 /**
  * Throws if an order would buy again what its strategy has bought, or still may. Must have the symbol's turn. What
  * the strategy has taken over from the user is no entry.
@@ -26,9 +35,11 @@ const isStanding = (order: BrokerOrder) => !isLeg(order) && !hasEndedEarly(order
 export async function assertEntersOnce(
   account: Pick<BrokerAccount, 'read'>,
   { symbol, orderRef }: Pick<ManualOrderPayload, 'symbol' | 'orderRef'>,
-  signals: readonly StrategySignal[],
+  readSignals: () => StrategySignal[],
 ): Promise<void> {
-  const findSignal = createSignalFinder(signals);
+  // The user's own orders go out also while the signals can't be read.
+  if (!readSignalId(orderRef)) return;
+  const findSignal = createSignalFinder(listAll(readSignals));
   const signal = findSignal({ orderRef });
   if (signal?.kind !== 'entry') return;
   const { trades } = await readWhole(account);
