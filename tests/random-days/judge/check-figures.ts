@@ -94,16 +94,21 @@ function checkShown(evidence: Evidence, { by, positions, account, isLive }: Show
   const fees = fills
     .filter(({ time }) => etDateOf(time) === etDateOf(clock.now))
     .reduce((sum, { fee = 0 }) => sum + fee, 0);
-  const sumDays = (findPrice: (symbol: string) => number) =>
-    [...new Set(fills.map(({ symbol }) => symbol))].reduce(
-      (sum, symbol) => sum + sumDay(evidence, findPrice(symbol), symbol),
-      -fees,
-    );
-  // Interactive Brokers reports at its own prices. Their last change may be missing in a window, or count twice.
-  const sumAt = (time: number) => sumDays((symbol) => market.latestPrice(symbol, time));
-  const [latest, before] = [sumAt(clock.now), sumAt(clock.now - TICK_MS)];
-  const reported = broker === 'ib' ? [latest, before, 2 * latest - before] : [];
-  expect('the result of the day', account?.dailyPnL, sumDays(priceOf), ...reported);
+  const traded = [...new Set(fills.map(({ symbol }) => symbol))];
+  const result = traded.reduce(
+    (sum, symbol) => sum + sumDay(evidence, priceOf(symbol), symbol),
+    -fees,
+  );
+  // Interactive Brokers reports at its own prices. In a window, the last change of each may be missing, or count twice.
+  const reported = traded.reduce(
+    (sums, symbol) => {
+      const sumAt = (time: number) => sumDay(evidence, market.latestPrice(symbol, time), symbol);
+      const [latest, before] = [sumAt(clock.now), sumAt(clock.now - TICK_MS)];
+      return sums.flatMap((sum) => [latest, before, 2 * latest - before].map((one) => sum + one));
+    },
+    broker === 'ib' ? [-fees] : [],
+  );
+  expect('the result of the day', account?.dailyPnL, result, ...reported);
   return faults;
 }
 
