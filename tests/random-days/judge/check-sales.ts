@@ -57,12 +57,16 @@ function isAlone(
   from: number,
   to: number,
 ): boolean {
-  const { fills, entered, computer } = evidence;
+  const { orders, fills, entered, computer } = evidence;
   const { clicks, edits, cancels } = computer.person;
   const others = [
     ...fills
       .filter(({ orderRef }) => orderRef !== sale.orderRef)
       .map(({ symbol, time: at }) => ({ symbol, at })),
+    // Two that are sent at the broker's site at the same moment share their reference.
+    ...orders
+      .filter(({ id, orderRef }) => orderRef === sale.orderRef && id !== sale.id)
+      .map(({ symbol, placedAt: at }) => ({ symbol, at })),
     ...entered.map(({ symbol, time: at }) => ({ symbol, at })),
     ...clicks.filter((one) => one !== click),
     ...edits,
