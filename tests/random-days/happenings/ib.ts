@@ -47,10 +47,10 @@ export const ibHappenings = {
     ),
   ),
   'IB never answers': defineOutage('silent', (gateway, isAway) => gateway.fallSilent(isAway)),
-  'IB Gateway loses its link to IB': defineLongFault(({ ib }, isOn) =>
-    isOn
-      ? ib.gateway.announce(1100, 'Connectivity between IBKR and Trader Workstation has been lost.')
-      : ib.gateway.announce(1102, 'Connectivity has been restored - data maintained.'),
+  'IB Gateway loses its link to IB': defineOutage('unlinked', (gateway, isAway) =>
+    isAway
+      ? gateway.announce(1100, 'Connectivity between IBKR and Trader Workstation has been lost.')
+      : gateway.announce(1102, 'Connectivity has been restored - data maintained.'),
   ),
   'IB Gateway drops its connections': defineFault(({ ib }) => ib.network.dropAll()),
   'IB Gateway hangs': defineOutage('hanging', (gateway, isAway) => gateway.hang(isAway)),
