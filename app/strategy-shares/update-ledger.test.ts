@@ -418,6 +418,14 @@ test.each([
   expect(follow([evening, morning]).held).toEqual({ a: own, user: free });
 });
 
+test.each([5.8064, 5.8065])('a cost of nothing, rounded to %d, is no split', (averageCost) => {
+  const short = { ...entry, shares: -20 };
+  const evening = { shares: 11, fills: [short], resting: [order('target', 20, 9)] };
+  const fills = [order('target', 20, 9, { time: `${TOMORROW}T14:30:00.000Z` })];
+  const morning = { date: TOMORROW, shares: 31, averageCost, fills };
+  expect(follow([evening, morning], 31).held).toEqual({ user: 31 });
+});
+
 test.each<[string, Step, [number, number, number?][], Step, number | null]>([
   [
     'stopped out after several fills',
