@@ -40,6 +40,7 @@ const labNights = (account: AccountId) =>
       person: 2,
       absences: 1,
       computer: 1,
+      accounts: 2,
       ...(account !== 'simulation' && { site: 1 }),
     },
     lengths: { minLength: 6, maxLength: 15 },

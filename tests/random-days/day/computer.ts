@@ -58,7 +58,7 @@ export class Computer {
   readonly runs: StrategyRun[] = [];
   readonly lab = new LabBook(this);
   readonly simulation: DaySimulation;
-  private readonly accounts: Record<AccountId, DayBroker>;
+  readonly accounts: Record<AccountId, DayBroker>;
   /** The app's own. */
   private readonly browser = new Browser(true);
   /** Its data, which outlasts the server. */

@@ -20,7 +20,7 @@ export interface ClosedTrade {
 export const USER = 'user';
 
 interface Account {
-  computer: Computer;
+  computer: Pick<Computer, 'broker' | 'market' | 'person' | 'looks'>;
   signals: readonly StrategySignal[];
   /** Leaves out what has happened later. */
   until?: number;
@@ -146,7 +146,8 @@ export function divideShares(
       continue;
     }
     // Whatever the user enters in the simulation is theirs.
-    const factor = event.isAdded ? 1 : (market.splits[0]?.factor ?? 0);
+    const split = market.splits.find(({ at }) => at === event.time);
+    const factor = event.isAdded ? 1 : (split?.factor ?? 0);
     let left = event.quantity;
     for (const [owner, own] of owners) {
       // Parts of shares, which are paid out, aren't a strategy's.

@@ -26,7 +26,8 @@ import { checkSales } from './check-sales';
 import { checkSimulatedFills } from './check-simulated-fills';
 import { checkStops } from './check-stops';
 import { checkBacktest } from '../lab/check-backtest';
-import { checkStrategies } from '../lab/check-strategies';
+import { checkOtherAccounts } from '../lab/check-other-accounts';
+import { checkScoreboards, checkStrategies } from '../lab/check-strategies';
 import { describePrices } from './prices';
 import { ACCOUNT_CHANGE_MS } from './references';
 import { keepLedger, type EnteredPosition, type Fill, type Ledger } from './ledger';
@@ -136,13 +137,10 @@ async function judgeAccount(computer: Computer, account: AccountId): Promise<str
 }
 
 /** The user looks at each account that was active in the course of the day. */
-export async function judge(computer: Computer): Promise<string[]> {
-  const { plan } = computer;
-  // Only Python strategies have traded.
-  if (plan.strategies.length === 0)
-    return plan.account === 'none'
-      ? checkBacktest(computer)
-      : readInPeace(computer, () => checkStrategies(computer));
+async function visitAccounts(
+  computer: Computer,
+  check: (account: AccountId) => Promise<string[]>,
+): Promise<string[]> {
   const accounts = computer.listChosen();
   const faults: string[] = [];
   for (const account of accounts) {
@@ -150,7 +148,21 @@ export async function judge(computer: Computer): Promise<string[]> {
       await computer.chooseAccount(account);
       await computer.clock.wait(ACCOUNT_CHANGE_MS);
     }
-    faults.push(...(await judgeAccount(computer, account)));
+    faults.push(...(await check(account)));
   }
   return faults;
+}
+
+export async function judge(computer: Computer): Promise<string[]> {
+  const { plan } = computer;
+  if (plan.strategies.length > 0)
+    return visitAccounts(computer, (account) => judgeAccount(computer, account));
+  // Only Python strategies have traded.
+  if (plan.account === 'none') return checkBacktest(computer);
+  const readStrategies = () => readInPeace(computer, () => checkStrategies(computer));
+  return [
+    ...(await checkOtherAccounts(computer)),
+    ...(await visitAccounts(computer, readStrategies)),
+    ...(await readInPeace(computer, () => checkScoreboards(computer))),
+  ];
 }

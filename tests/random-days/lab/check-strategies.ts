@@ -8,6 +8,8 @@ import { addDays } from '../../../app/shared/calendar-dates';
 import { etDateOf, etToInstant } from '../../../app/shared/market-time';
 import { isRegularSession } from '../../../app/shared/trading-calendar';
 import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
+import type { DayBroker } from '../brokers/broker';
+import { DayIb } from '../brokers/ib';
 import type { Computer } from '../day/computer';
 import type { Fill } from '../judge/ledger';
 import { divideShares, USER, type ClosedTrade } from '../judge/divide-shares';
@@ -22,17 +24,19 @@ const PRICES_MS = 5 * 60_000;
 /** Until an active strategy has looked at its account. */
 const LOOK_MS = 60_000;
 
+const forgetsFills = (broker: DayBroker) => broker instanceof DayIb;
+
+/** `hasForgotten`: of a fill that IB has forgotten, only the order's price is known. */
 function checkScoreboard(
   { id, performance, deployment }: PythonStrategyMeta,
   trades: ClosedTrade[],
-  computer: Computer,
+  hasForgotten: boolean,
 ): string[] {
   const since = Date.parse(deployment!.updatedAt);
   const closed = trades.filter(({ owner, closedAt }) => owner === id && closedAt > since);
   const sum = (read: (trade: ClosedTrade) => number) =>
     closed.reduce((total, trade) => total + read(trade), 0);
-  // Of a fill that IB has forgotten, only the order's price is known.
-  const forgotten = computer.broker === computer.ib ? sum(({ cost }) => cost * 0.01) : 0;
+  const forgotten = hasForgotten ? sum(({ cost }) => cost * 0.01) : 0;
   const tolerance = TOLERANCE + sum(({ quantity }) => quantity * PRICE_TOLERANCE) + forgotten;
   const count = new Set(closed.map(({ orderId }) => orderId)).size;
   const pnl = sum((trade) => trade.pnl);
@@ -46,11 +50,16 @@ function checkScoreboard(
  * split in the same night not even that. Its prices tell which exit has filled, but not for the five minutes
  * in which the app has ended.
  */
-function isKnown(symbol: string, { broker, ib, clock, market }: Computer): boolean {
-  if (broker !== ib) return true;
-  const forgotten = ib.listFills().filter((fill) => {
+function isKnown(symbol: string, broker: DayBroker, computer: Computer): boolean {
+  if (!forgetsFills(broker)) return true;
+  const { accounts, activeAccounts, clock, market } = computer;
+  const forgotten = broker.listFills().filter((fill) => {
     const midnight = etToInstant(addDays(etDateOf(fill.time)!, 1))!;
-    return fill.symbol === symbol && clock.countAwakeMs(fill.time, midnight) < LOOK_MS;
+    const wasLeft = activeAccounts
+      .list(fill.time, midnight)
+      .some((account) => accounts[account] !== broker);
+    const wasMissed = wasLeft || clock.countAwakeMs(fill.time, midnight) < LOOK_MS;
+    return fill.symbol === symbol && midnight < clock.now && wasMissed;
   });
   const isInDoubt = ({ time, orderRef }: Fill) =>
     /-(SL|TP)$/.test(orderRef!) && clock.countAwakeMs(time - PRICES_MS, time) > 0;
@@ -64,7 +73,7 @@ function isKnown(symbol: string, { broker, ib, clock, market }: Computer): boole
  */
 function isExitDue(
   computer: Computer,
-  { id, symbol, maxBarsHeld, runs }: LabStrategy,
+  { id, symbol, maxBarsHeld, runs, deployment }: LabStrategy,
   signals: readonly StrategySignal[],
 ): boolean {
   const { clock, market } = computer;
@@ -80,10 +89,12 @@ function isExitDue(
     market.barsOf(symbol, 60, { from, to }, clock.now).filter(({ date }) => isRegularSession(date))
       .length;
   const since = clock.now - 2 * LOOK_MS;
+  // After a long weekend, its history may not reach back to the fill.
+  const historyStart = etToInstant(addDays(etDateOf(clock.now)!, -deployment.lookbackDays!))!;
   return (
     // A strategy that was stopped meanwhile takes its shares over as of its next start.
     runs.some(({ from, until }) => from < fill.time && until > fill.time + LOOK_MS) &&
-    countBars(fill.time, clock.now) > maxBarsHeld + 2 &&
+    countBars(Math.max(fill.time, historyStart), clock.now) > maxBarsHeld + 2 &&
     isRegularSession(since) &&
     clock.countAwakeMs(since, clock.now) === 2 * LOOK_MS &&
     [...computer.breaks, runs.at(-1)!.from].every((time) => time < since) &&
@@ -98,18 +109,34 @@ function isExitDue(
   );
 }
 
+/** Compares what strategies show with their trades in all accounts. Each account has been read since. */
+export async function checkScoreboards(computer: Computer): Promise<string[]> {
+  // An account that was reset has forgotten its trades.
+  if (computer.plan.happenings.some((one) => 'change' in one && one.change === 'reset')) return [];
+  const signals = await computer.lab.listSignals();
+  const { strategies } = await computer.ask<PythonStrategyListReply>(LAB_PATH);
+  const brokers = computer.listChosen().map((account) => computer.accounts[account]);
+  return computer.lab.strategies.flatMap(({ id, symbol }) => {
+    if (!brokers.every((broker) => isKnown(symbol, broker, computer))) return [];
+    const trades = brokers.flatMap(
+      (broker) => divideShares(symbol, { computer: { ...computer, broker }, signals }).trades,
+    );
+    const shown = strategies.find((one) => one.id === id)!;
+    return checkScoreboard(shown, trades, brokers.some(forgetsFills));
+  });
+}
+
 /** All of them are active. */
 export async function checkStrategies(computer: Computer): Promise<string[]> {
   const { ask } = computer;
   for (const { id } of computer.lab.strategies)
     await computer.ask(`${LAB_PATH}/${id}/run-once`, {});
   const signals = await computer.lab.listSignals();
-  const { strategies } = await ask<PythonStrategyListReply>(LAB_PATH);
   const faults: string[] = [];
   for (const strategy of computer.lab.strategies) {
     const { id, symbol } = strategy;
-    if (!isKnown(symbol, computer)) continue;
-    const { trades, sharesOf } = divideShares(symbol, { computer, signals });
+    if (!isKnown(symbol, computer.broker, computer)) continue;
+    const { sharesOf } = divideShares(symbol, { computer, signals });
     const [own, free] = [sharesOf(id), sharesOf(USER)];
     // The first that was activated also holds the user's shares, unless it was told not to.
     const [heir] = computer.lab.strategies
@@ -119,8 +146,6 @@ export async function checkStrategies(computer: Computer): Promise<string[]> {
     const { activity } = await ask<StrategyActivityReply>(`${LAB_PATH}/${id}/activity`);
     const told = Number([...activity.matchAll(/held=(-?\d+)|broker flat/g)].at(-1)?.[1] ?? 0);
     if (told !== held) faults.push(`${id} is told that it holds ${told} ${symbol}, not ${held}.`);
-    const shown = strategies.find((one) => one.id === id)!;
-    faults.push(...checkScoreboard(shown, trades, computer));
     if (Math.abs(own) >= 1 && isExitDue(computer, strategy, signals))
       faults.push(`${id} was to close its ${own} ${symbol}, but no signal came.`);
   }

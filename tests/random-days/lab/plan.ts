@@ -18,7 +18,7 @@ type LabStrategyPlan = ValuesOf<ReturnType<typeof labStrategyDetails>>;
 
 /**
  * Reads only bars from `since` on, so that it sees the same ones live and in a backtest. It asks for its
- * exit on a single bar, and logs what it is told about its position.
+ * exit on a single bar, and logs its bar, and what it is told about its position.
  */
 export function writeLabStrategy(plan: LabStrategyPlan, since: number): string {
   const { direction, bars, movePercent, stopPercent, targetPercent, maxBarsHeld } = plan;
@@ -28,7 +28,7 @@ export function writeLabStrategy(plan: LabStrategyPlan, since: number): string {
   return `
 def evaluate(bars, position, params):
     held = position["quantity"] * (-1 if position["side"] == "short" else 1)
-    return {**(decide(bars, position) or {"action": "hold"}), "debug": {"held": held}}
+    return {**(decide(bars, position) or {"action": "hold"}), "debug": {"held": held, "bar": bars[-1]["date"]}}
 
 def decide(bars, position):
     if position["side"] != "flat":
