@@ -17,7 +17,8 @@ const days = [
 const labDays = [
   ['simulation', 12],
   ['lab', 3],
-  ['nights', 29],
+  // Somebody looks at another account, right after the strategies have decided.
+  ['nights', 72000290],
 ] as const;
 
 test.each([...days, ...(process.platform === 'win32' ? [] : labDays)])(
