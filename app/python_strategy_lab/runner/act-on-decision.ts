@@ -80,21 +80,22 @@ async function signalEntry(
  * line.
  */
 export function repeatMissedExit(tick: TickContext, { close: price }: MarketBar): void {
-  const { strategy, state, position, holding } = tick;
-  const { openedAt } = holding;
+  const { strategy, state, holding } = tick;
+  const { entry_signal_id: entryId, entry_date: entryDate } = tick.position;
+  const signals = listSignals({ strategyId: strategy.id });
   // Of what the strategy has taken over from the user, a newer signal counts whatever its account.
-  const last = listSignals({ strategyId: strategy.id }).find(
-    ({ heldIn }) => !openedAt || heldIn === state.heldIn,
-  );
+  const last = signals.find(({ heldIn }) => !entryId || heldIn === state.heldIn);
+  // By this computer's clock. At Alpaca, the time of a fill moves with the rest of its order.
+  const enteredAt = signals.find(({ id }) => id === entryId)?.acknowledgedAt ?? '';
   const isMissed =
     last?.kind === 'exit' &&
     last.heldIn === state.heldIn &&
     last.status !== 'dismissed' &&
     isOverdue(last, Date.now()) &&
     !holding.openOrders.some(({ cause }) => cause?.signalId === last.id) &&
-    (!openedAt || last.createdAt > openedAt) &&
-    position.entry_date !== null &&
-    last.barDate! >= position.entry_date;
+    last.createdAt > enteredAt &&
+    entryDate !== null &&
+    last.barDate! >= entryDate;
   if (!isMissed) return;
   const { reason, barDate } = last;
   signalExit(tick, `repeated exit @ ${price}`, { price, reason, barDate });
