@@ -37,7 +37,7 @@ export async function assertEntersOnce(
   { symbol, orderRef }: Pick<ManualOrderPayload, 'symbol' | 'orderRef'>,
   readSignals: () => StrategySignal[],
 ): Promise<void> {
-  // The user's own orders go out also while the signals can't be read.
+  // All other orders go out even if the signals can't be read.
   if (!readSignalId(orderRef)) return;
   const findSignal = createSignalFinder(listAll(readSignals));
   const signal = findSignal({ orderRef });

@@ -97,10 +97,7 @@ export function followCost(held: number, cost: number | null, fills: readonly Or
   return { gains, cost };
 }
 
-/** Brokers round the average cost, so of shares that came for nothing a trace is left. */
-const MIN_COST = 0.01;
-
-/** Returns the average cost before these fills, oldest first. Null if they have opened the position, or it is unknown. */
+/** Returns the average cost before these fills, oldest first. Null if they have opened the position. */
 export function findCostBefore(
   held: number,
   cost: number | null,
@@ -113,7 +110,7 @@ export function findCostBefore(
     if (before * shares > 0) cost = (held * cost - shares * price) / before;
     held = before;
   }
-  return cost !== null && cost < MIN_COST ? null : cost;
+  return cost;
 }
 
 /** Returns what the fills, oldest first, make of a balance. */

@@ -6,6 +6,9 @@ import type { Ledger } from './ledger';
 /** The smallest change of the average cost that must come from a split, if nothing was bought. */
 const MIN_SPLIT = 1.4;
 
+/** Brokers round the average cost, so what is computed for shares that cost nothing may be a trace above or below 0. */
+const MIN_COST = 0.01;
+
 /** The fill that opened a position may have come after the last reading. */
 export const findCost = ({ averageCost, opening }: Ledger) =>
   averageCost ?? Object.values(opening.strategies)[0]?.price ?? 0;
@@ -23,7 +26,8 @@ export function findSplit(
   const held = countAll(ledger.opening);
   const earlierCost = findCost(ledger);
   // A position that others had hidden, or that has turned around, comes from orders.
-  if (!earlierCost || !averageCost || held * shares <= 0) return 1;
+  if (!earlierCost || averageCost === null || averageCost < MIN_COST || held * shares <= 0)
+    return 1;
   const factor = toSplitRatio(earlierCost / averageCost);
   const isPartlySold =
     isCostCurrent &&

@@ -28,12 +28,9 @@ test('a position stays with its account while the user switches to another one',
 
 /** Opens another account. Returns the way back. */
 function lookAt(accountId: string, held = 0): () => void {
-  const before = { ...day };
+  const before = { accountId: day.accountId, held: day.held, executions: day.executions };
   Object.assign(day, { accountId, held, executions: [] });
-  return () => {
-    const { held, executions } = before;
-    Object.assign(day, { accountId: before.accountId, held, executions });
-  };
+  return () => void Object.assign(day, before);
 }
 
 test.each([60, 600])(

@@ -83,7 +83,7 @@ export function repeatMissedExit(tick: TickContext, { close: price }: MarketBar)
   const { strategy, state, holding } = tick;
   const { entry_signal_id: entryId, entry_date: entryDate } = tick.position;
   const signals = listSignals({ strategyId: strategy.id });
-  // Of what the strategy has taken over from the user, a newer signal counts whatever its account.
+  // An exit of shares that were taken over from the user ends with any newer signal, whatever its account.
   const last = signals.find(({ heldIn }) => !entryId || heldIn === state.heldIn);
   // By this computer's clock. At Alpaca, the time of a fill moves with the rest of its order.
   const enteredAt = signals.find(({ id }) => id === entryId)?.acknowledgedAt ?? '';

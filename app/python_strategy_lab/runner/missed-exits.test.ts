@@ -180,3 +180,20 @@ test('an exit comes again after the rest of its entry was cancelled', async () =
   addBar('10:04', 105);
   expect((await tickAt('10:05'))?.signals).toMatchObject([{ kind: 'exit', quantity: 60 }]);
 });
+
+test('what the user buys after an exit isn’t sold for it', async () => {
+  day.held = 100;
+  addBar('10:00', 110);
+  const exit = (await tickAt('10:01'))?.signals?.[0];
+  expect(exit).toMatchObject({ kind: 'exit', quantity: 100 });
+  ackSignal(exit!.id, 'approved');
+  fill(exit, -100);
+  addBar('10:01', 105);
+  await tickAt('10:02');
+  addBar('10:02', 105);
+  vi.setSystemTime(instant('10:03'));
+  fill(undefined, 50);
+  expect((await tickAt('10:03:10'))?.signals).toEqual([]);
+  expect(position()).toMatchObject({ quantity: 50 });
+  expect((await tickAt('10:06'))?.signals).toEqual([]);
+});

@@ -7,8 +7,8 @@ import { LAB_PATH } from './lab-book';
 const BAR_MS = 60_000;
 
 /**
- * A strategy decides on each bar once. Whoever then looks at another account is asked for nothing there, unless
- * the strategy holds shares of its own in it.
+ * A strategy decides on each bar once: a look at another account brings no second signal, unless the strategy holds
+ * shares of its own there.
  */
 export async function checkOtherAccounts(computer: Computer): Promise<string[]> {
   const { accounts, activeAccounts, lab, market } = computer;
@@ -20,7 +20,7 @@ export async function checkOtherAccounts(computer: Computer): Promise<string[]> 
     const decisions = [...activity.matchAll(/^(\S+) (\S+) ET .* bar=(\S+)$/gm)].map(
       ([, date, time, bar]) => ({ at: etToInstant(date!, time)!, bar: Date.parse(bar!) }),
     );
-    for (const { strategyId, createdAt, kind } of signals) {
+    for (const { createdAt, kind } of signals.filter(({ strategyId }) => strategyId === id)) {
       const at = Date.parse(createdAt);
       const account = accountAt(at);
       const broker = accounts[account];
@@ -30,7 +30,7 @@ export async function checkOtherAccounts(computer: Computer): Promise<string[]> 
         (one) => one.at >= startedAt && one.at <= at && accountAt(one.at) !== account,
       );
       // An account that was reset has forgotten what it held.
-      if (strategyId !== id || !elsewhere || at < (broker.startedAt ?? 0)) continue;
+      if (!elsewhere || at < (broker.startedAt ?? 0)) continue;
       const hasNewBar = market
         .barsOf(symbol, BAR_MS / 1000, { from: elsewhere.bar + BAR_MS, to: at }, at)
         .some(({ date }) => Date.parse(date) + BAR_MS <= at);

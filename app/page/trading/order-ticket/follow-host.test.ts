@@ -136,6 +136,12 @@ it('fills an emptied price once its field has lost focus, with an edited orderâ€
   const market = follow(enterFields(ticket, { orderType: 'market' }));
   const limit = follow(enterFields(market, { orderType: 'limit' }), { lastPrice: 101 });
   expect(priceTextOf(limit, 100)).toBe('101.00');
+
+  // A typed price stays with its order, but isn't for the next one on the other side.
+  const typed = enterFields(ticket, enterPrice(ticket, '92'));
+  const turn = (stage: Ticket['stage']) => enterFields({ ...typed, stage }, { side: 'sell' });
+  expect(priceTextOf(follow(turn('prepared')), 100)).toBe('92');
+  expect(priceTextOf(follow(turn('sent')), 100)).toBe('100.00');
 });
 
 it('returns an unsent order as it was left, at the current price', () => {

@@ -89,4 +89,7 @@ it('asks for the sale of the position after a moved stop-loss, but sends nothing
     expect(after).toMatchObject({ side: 'sell', orderType: 'limit', quantity: '', edit: null });
     expect(follow(moveOn(after), atEdit)).toMatchObject({ side: 'sell', quantity: '40' });
   }
+  // Its purchase may have filled meanwhile.
+  const early = follow(undefined, { ...atEdit, openPositionQuantity: null, orderToEdit: edit });
+  expect(sendEditing(follow(early, atEdit))).toMatchObject({ side: 'sell', orderType: 'limit' });
 });

@@ -45,7 +45,7 @@ export interface ExitEntry {
 export interface TicketChoices {
   side: OrderSide;
   orderType: OrderType;
-  /** Sends a market order as a limit order at the displayed price. Null until the user decides: `decideTerms` does then. */
+  /** Sends a market order as a limit order at the displayed price. Null leaves that to `decideTerms`. */
   locksPrice: boolean | null;
   takeProfit: ExitEntry;
   stopLoss: ExitEntry;
