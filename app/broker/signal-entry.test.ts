@@ -52,6 +52,9 @@ test('while the signals can’t be read, only the order of one isn’t sent', as
     assertEntersOnce({ read: vi.fn() }, { symbol: 'NKE', orderRef }, () => {
       throw new Error('EBUSY: resource busy or locked');
     });
-  await expect(send('PYSTRAT-now')).rejects.toMatchObject({ outcome: 'notSent' });
+  await expect(send('PYSTRAT-now')).rejects.toMatchObject({
+    outcome: 'notSent',
+    code: 'STRATEGY_SHARES_UNREADABLE',
+  });
   await expect(send('MANUAL-1')).resolves.toBeUndefined();
 });

@@ -2,9 +2,10 @@
  * The entries of Python strategies. A reviewed one can be sent all day, from any window, and its strategy may have
  * signalled again meanwhile.
  */
+import { createLogger } from '../platform/logger';
 import type { BrokerOrder } from '../shared/broker-records';
 import { codedText, type CodedText } from '../shared/coded-texts';
-import { AppError, errorText } from '../shared/errors';
+import { AppError, errorMessage } from '../shared/errors';
 import { isLeg } from '../shared/exit-cover';
 import type { ManualOrderPayload } from '../shared/manual-orders';
 import { readSignalId, type StrategySignal } from '../shared/python-strategy-signals';
@@ -13,6 +14,8 @@ import { findShares } from '../shared/strategy-order-rules';
 import { hasEndedEarly } from '../shared/submitted-orders';
 import { readWhole } from './open-account';
 import type { BrokerAccount } from './types';
+
+const logger = createLogger('SignalEntry');
 
 const refuse = (reason: CodedText) => new AppError(reason, { outcome: 'notSent' });
 
@@ -24,7 +27,8 @@ function listAll(readSignals: () => StrategySignal[]): StrategySignal[] {
   try {
     return readSignals();
   } catch (error) {
-    throw refuse(errorText(error, "The strategies' signals can't be read."));
+    logger.warn('Failed to read the signals:', errorMessage(error, 'unknown failure'));
+    throw refuse(codedText('STRATEGY_SHARES_UNREADABLE'));
   }
 }
 
