@@ -1,9 +1,8 @@
 import type { PositionChange } from '../../../app/shared/broker-records';
-import { etDateOf } from '../../../app/shared/market-time';
 import { SYMBOLS } from '../day/symbols';
 import type { Check, Evidence } from '.';
 import { findHolding, type EnteredPosition, type Fill } from './ledger';
-import { couldRead, wasSeen } from './moments';
+import { couldRead, isListed, isUntraced, wasSeen } from './moments';
 import { isByHand, isFromSite } from './references';
 
 /** Shorter ones are no news. */
@@ -68,14 +67,12 @@ function findUntold(evidence: Evidence, last: number, at: number, changes: Posit
       (!wasWaiting(evidence, fill, last - MINUTE_MS) &&
         nearSeconds.some((seconds) => wasSeen(evidence, fill.time + seconds * 1_000)));
     const isOfStrategy = (fill: Fill) => !isByHand(fill.orderRef) && !isExit(evidence, fill);
-    // Interactive Brokers lists no fills of earlier days, so nobody can tell near ones from the others.
-    const isListed = ({ time }: Fill) =>
-      evidence.plan.account !== 'ib' || etDateOf(time) === etDateOf(at);
     const fills = evidence.fills.filter(isOfAbsence);
     const missed = fills.filter((fill) => !isNear(fill));
     const isUnclear =
       evidence.entered.some(isOfAbsence) ||
-      fills.some((fill) => isNear(fill) && !(isOfStrategy(fill) && isListed(fill)));
+      // Without its time, nobody can tell a near one from the others.
+      fills.some((fill) => isNear(fill) && !(isOfStrategy(fill) && isListed(evidence, fill, at)));
     if (missed.length === 0 || isUnclear) return [];
     const before = countAt(evidence, symbol, missed[0]!.time - 1);
     const after = countAt(evidence, symbol, missed.at(-1)!.time);
@@ -159,6 +156,7 @@ function findFalse(evidence: Evidence, changes: PositionChange[]) {
         // Without its exits, an entry that has waited is named, too.
         evidence.orders.some((one) => one.isRefused && one.entryId === fill.orderId) ||
         wasAway(evidence, fill.time) ||
+        isUntraced(evidence, fill, foundTime) ||
         // Whoever was there when it filled may have come or left at that moment.
         (wasWaiting(evidence, fill, fill.time) &&
           !couldRead(evidence, fill.time - MINUTE_MS, foundTime)));

@@ -2,7 +2,7 @@ import { groupBy } from '../../../app/shared/group-by';
 import { etDateOf, formatEtTimestamp } from '../../../app/shared/market-time';
 import type { StrategyRun } from '../strategies/runs';
 import type { Check, Evidence } from '.';
-import { countOwn } from './moments';
+import { countOwn, isUntraced } from './moments';
 import { NEWS_MS } from './references';
 
 /**
@@ -64,6 +64,18 @@ function mayForget(evidence: Evidence, runs: readonly StrategyRun[], run: Strate
       !hasNotedEntry &&
       // They may have come or gone right then.
       (evidence.market.splits.length > 0 ||
+        cameUntraced(evidence, runs.at(-1)!, run) ||
         [run.at - NEWS_MS, run.at].some((at) => countOwn(evidence, { ...run, at }) <= 0)))
   );
+}
+
+/**
+ * Whether its shares have come since its last run, while nobody could read any fill, and others traded in the other
+ * direction. What is left of them all doesn't tell whose it is.
+ */
+function cameUntraced(evidence: Evidence, last: StrategyRun, run: StrategyRun): boolean {
+  const untraced = evidence.fills
+    .filter(({ symbol, time }) => symbol === run.symbol && time > last.at && time < run.at)
+    .filter((fill) => isUntraced(evidence, fill, run.at));
+  return countOwn(evidence, last) <= 0 && new Set(untraced.map(({ side }) => side)).size > 1;
 }

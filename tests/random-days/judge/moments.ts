@@ -1,9 +1,10 @@
 /** What strategies may have seen, and what they have surely seen. */
+import { etDateOf } from '../../../app/shared/market-time';
 import { divideShares } from './divide-shares';
 import { TICK_MS } from '../market/market';
 import type { StrategyRun } from '../strategies/runs';
 import type { Evidence } from '.';
-import { findHolding } from './ledger';
+import { findHolding, type Fill } from './ledger';
 import { NEWS_MS } from './references';
 
 /**
@@ -106,6 +107,14 @@ export function couldRead(evidence: Evidence, from: number, to: number): boolean
     couldReach(evidence, from, to)
   );
 }
+
+/** Whether the broker told of the fill at that time. Interactive Brokers lists none of earlier days. */
+export const isListed = ({ account }: Evidence, { time }: Fill, at: number): boolean =>
+  account.broker !== 'ib' || etDateOf(time) === etDateOf(at);
+
+/** Whether only the position tells of the fill: nobody could read it when it came, and now it isn't listed any more. */
+export const isUntraced = (evidence: Evidence, fill: Fill, at: number): boolean =>
+  !isListed(evidence, fill, at) && !couldRead(evidence, fill.time, fill.time + NEWS_MS);
 
 /** Whether a window, perhaps in another browser, showed the account right before. */
 export const wasSeen = (evidence: Evidence, time: number) =>
