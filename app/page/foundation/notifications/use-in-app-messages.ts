@@ -3,6 +3,7 @@ import { useNavigate } from 'react-router';
 import { createLogger } from '../logger';
 import { openExternalLink } from '../open-external-link';
 import { reportError } from '../telemetry';
+import { trackLatest } from '../track-latest';
 import {
   fetchInAppMessages,
   isMessageVisible,
@@ -50,16 +51,16 @@ const emptyInbox: Inbox = { messages: [], blockingIds: null };
 export function useInAppMessages(uid: string | null, now: Date) {
   const navigate = useNavigate();
   const [{ messages, blockingIds }, setInbox] = useState(emptyInbox);
-  const newestFetch = useRef(0);
+  const [nextFetch] = useState(() => trackLatest());
   /** Dismissed locally, so that a stale response doesn't bring them back. */
   const closedIds = useRef(new Set<string>());
 
   const refresh = useCallback(async () => {
     if (!uid) return;
-    const fetch = ++newestFetch.current;
+    const isLatest = nextFetch();
     try {
       const found = await fetchInAppMessages(uid);
-      if (fetch !== newestFetch.current) return;
+      if (!isLatest()) return;
       const fetched = close(found, closedIds.current);
       const open = fetched.filter(
         (message) => message.displayMode === 'blocking' && isMessageVisible(message, new Date()),
@@ -72,7 +73,7 @@ export function useInAppMessages(uid: string | null, now: Date) {
       logger.warn('Failed to fetch admin messages:', error);
       report(error, 'fetch');
     }
-  }, [uid]);
+  }, [uid, nextFetch]);
 
   useEffect(() => {
     const onVisibilityChange = () => {
@@ -83,10 +84,10 @@ export function useInAppMessages(uid: string | null, now: Date) {
     document.addEventListener('visibilitychange', onVisibilityChange);
     return () => {
       document.removeEventListener('visibilitychange', onVisibilityChange);
-      newestFetch.current += 1;
+      nextFetch();
       setInbox(emptyInbox);
     };
-  }, [refresh]);
+  }, [refresh, nextFetch]);
 
   /** Closes them on screen at once, then stores that. `action` labels a failure's error report. */
   async function closeMessages(ids: string[], action: 'close' | 'clear' = 'close'): Promise<void> {

@@ -10,8 +10,8 @@ import { apiHttp, requestErrorMessage } from '../../../foundation/api';
 import { createStore } from '../../../foundation/store';
 import { subscribeResearchBriefingStream } from '../../../foundation/streams';
 import { trackEvent } from '../../../foundation/telemetry';
+import { trackLatest } from '../../../foundation/track-latest';
 import type { ResearchChoices } from '../state/choices';
-import { createLoadGeneration } from '../state/load-generation';
 import type { ResearchBriefingContext } from './briefing-context';
 
 const BRIEFINGS_PATH = '/api/ai/research-briefing';
@@ -62,8 +62,8 @@ export type Briefing = ReturnType<typeof createBriefing>;
 export function createBriefing({ symbol, choices, signal, readContext }: BriefingOptions) {
   const store = createStore(initialState);
   const symbolPath = encodeURIComponent(symbol);
-  const nextJob = createLoadGeneration(signal);
-  const nextSavedLoad = createLoadGeneration(signal);
+  const nextJob = trackLatest(signal);
+  const nextSavedLoad = trackLatest(signal);
   let closeStream: (() => void) | undefined;
   signal.addEventListener('abort', () => closeStream?.());
 

@@ -12,10 +12,10 @@ import {
 import { createLogger } from '../../../foundation/logger';
 import { barsOfLastDay } from '../../../foundation/stock-analysis';
 import { createStore } from '../../../foundation/store';
+import { trackLatest } from '../../../foundation/track-latest';
 import type { FundamentalsAugmentation, ResearchQuote, TimeframeSeries } from '../types';
 import { formatDollars } from '../parts/formatters';
 import { readAugmentation } from './augmentation';
-import { createLoadGeneration } from './load-generation';
 import { deriveResearchQuote } from './quote';
 import { isBeforeSplit } from './split';
 
@@ -70,8 +70,8 @@ async function fetchSeries(
 /** The bars, SEC snapshot, valuation figures and description of one symbol, with their loads. */
 export function createCompanyData(symbol: string, signal: AbortSignal) {
   const store = createStore(initialData);
-  const nextSnapshotLoad = createLoadGeneration(signal);
-  const nextFundamentalsLoad = createLoadGeneration(signal);
+  const nextSnapshotLoad = trackLatest(signal);
+  const nextFundamentalsLoad = trackLatest(signal);
 
   /** Shows each series as soon as it has loaded: the daily bars can take half a minute to fail. */
   async function loadResearchBars(): Promise<void> {
