@@ -7,13 +7,14 @@ import { fetchLatestDailyBriefing } from '../../foundation/api';
 import { translateCodedText, useI18n, type Translate } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
 import { createStore, readStored, useStore, writeStored, type Store } from '../../foundation/store';
+import { trackLatest } from '../../foundation/track-latest';
 import { followBriefJob, startBriefJob } from './brief-job';
 
 /** The last brief that the user saw or asked for, and whether it was collapsed. */
 const READ_STATE_KEY = 'nimbrel.dailyBriefing.readState.v1';
 
-function saveDailyBriefingReadState(state: { briefingId: string; collapsed: boolean }): void {
-  writeStored(READ_STATE_KEY, state);
+function saveDailyBriefingReadState({ briefingId, isCollapsed }: typeof initialState): void {
+  if (briefingId) writeStored(READ_STATE_KEY, { briefingId, collapsed: isCollapsed });
 }
 
 function wasLeftOpen(id: string | undefined): boolean {
@@ -54,7 +55,7 @@ async function awaitBrief(
     const { briefingId } = job;
     brief.set({ briefingId });
     // The user may look elsewhere until it is finished.
-    saveDailyBriefingReadState({ briefingId, collapsed: brief.get().isCollapsed });
+    saveDailyBriefingReadState(brief.get());
     return followBriefJob(job, (jobPhase) => brief.set({ jobPhase }), signal);
   }
   const job = await follow().catch(() => null);
@@ -74,6 +75,7 @@ export function useDailyBrief(
 ) {
   const { t, language } = useI18n();
   const [brief] = useState(() => createStore(initialState));
+  const [nextToggle] = useState(() => trackLatest());
   /** Aborted on unmount and when the language changes. */
   const work = useRef<AbortSignal>(null);
 
@@ -82,17 +84,15 @@ export function useDailyBrief(
     const { signal } = abort;
     work.current = signal;
     brief.set(initialState);
+    const isUntouched = nextToggle();
     fetchLatestDailyBriefing(language).then(
       ({ briefing: record, job }) => {
         if (signal.aborted) return;
         const briefingId = job?.briefingId ?? record?.id;
-        brief.set({
-          isLoading: false,
-          record,
-          receivedOn: readTradingDate(),
-          briefingId,
-          isCollapsed: !wasLeftOpen(briefingId),
-        });
+        brief.set({ isLoading: false, record, receivedOn: readTradingDate(), briefingId });
+        // The user may have opened or closed it before it came.
+        if (isUntouched()) brief.set({ isCollapsed: !wasLeftOpen(briefingId) });
+        else saveDailyBriefingReadState(brief.get());
         if (job && job.id !== seenFailure) {
           void awaitBrief(brief, Promise.resolve(job), signal, t);
         }
@@ -102,7 +102,7 @@ export function useDailyBrief(
       },
     );
     return () => abort.abort();
-  }, [brief, language, t]);
+  }, [brief, nextToggle, language, t]);
 
   async function generateDailyBrief(forceRefresh = false): Promise<void> {
     const signal = work.current;
@@ -112,9 +112,9 @@ export function useDailyBrief(
   }
 
   function toggle(): void {
-    const { briefingId, isCollapsed } = brief.get();
-    brief.set({ isCollapsed: !isCollapsed });
-    if (briefingId) saveDailyBriefingReadState({ briefingId, collapsed: !isCollapsed });
+    nextToggle();
+    brief.set(({ isCollapsed }) => ({ isCollapsed: !isCollapsed }));
+    saveDailyBriefingReadState(brief.get());
   }
 
   const markSeen = useCallback(() => brief.set({ isUnseen: false }), [brief]);
