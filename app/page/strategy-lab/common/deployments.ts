@@ -5,6 +5,7 @@ import { translateCodedText, translateStarter, useI18n } from '../../foundation/
 import { reloadPendingSignals } from '../../foundation/live';
 import { showBellEntries } from '../../foundation/notifications';
 import { createStore, useStore } from '../../foundation/store';
+import { trackLatest } from '../../foundation/track-latest';
 
 const POLL_MS = 15_000;
 
@@ -13,10 +14,13 @@ const store = createStore<{ deployments: PythonStrategyMeta[] | null }>({ deploy
 
 export const useDeployments = () => useStore(store, ({ deployments }) => deployments);
 
+const nextRefresh = trackLatest();
+
 /** A failed refresh keeps the previous list. */
 export async function refreshDeployments(): Promise<void> {
+  const isLatest = nextRefresh();
   const deployments = await fetchDeployments().catch(() => null);
-  if (deployments) store.set({ deployments });
+  if (deployments && isLatest()) store.set({ deployments });
 }
 
 /** Call it after a change to a strategy: the server may have dropped its pending signal. */

@@ -54,7 +54,7 @@ export function StrategyLabModal({
             codexAvailable={codexAvailable}
             onBack={() => lab.store.set({ selectedId: null })}
             onChanged={lab.applyChange}
-            onDeleted={lab.applyDeletion}
+            onDeleted={() => lab.applyDeletion(selected.id)}
             onEditWithCopilot={
               onEditWithCopilot &&
               ((prompt) => {
