@@ -202,6 +202,22 @@ it("ignores late replies to the previous symbol's job and saved briefing", async
   expect(callsTo('stream/of-aa')).toEqual([]);
 });
 
+it('a new briefing doesn’t take the place of a saved one that was opened meanwhile', async () => {
+  open('/ai-research/AA');
+  await showTab('AI Brief');
+  await click('Generate Briefing');
+  await reply('/jobs', { job: { id: '1' } });
+  await click('History');
+  await reply('history/AA', { items: [{ id: 'old', wordCount: 12 }] });
+  await page.getByText('12 words').click();
+  await reply('AA/old', { briefingMarkdown: 'Of last week' });
+  await sees('Of last week');
+  await expect.element(page.getByRole('button', { name: 'Generating…' })).toBeDisabled();
+  await reply('stream/1', endOfJob('Of today'));
+  await expect.element(page.getByRole('button', { name: 'Regenerate' })).toBeEnabled();
+  await sees('Of last week');
+});
+
 it('renders no HTML or script links, and keeps the briefing when a stream breaks off', async () => {
   open('/ai-research/AA');
   await showTab('AI Brief');

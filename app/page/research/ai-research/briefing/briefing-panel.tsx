@@ -38,9 +38,9 @@ interface ResearchBriefingPanelProps {
 }
 
 export function ResearchBriefingPanel({ symbol, briefing, choices }: ResearchBriefingPanelProps) {
-  const { record, citations, loading, phase, jobProvider, error, historyOpen } = useStore(
-    briefing.store,
-  );
+  const { record, citations, isWriting, isOpening, phase, jobProvider, error, historyOpen } =
+    useStore(briefing.store);
+  const loading = isWriting || isOpening;
   const { provider, language, focusText } = useStore(choices);
   const shown = record?.briefingMarkdown?.trim() ? record : null;
   const generateLabel = shown ? 'Regenerate' : 'Generate Briefing';
