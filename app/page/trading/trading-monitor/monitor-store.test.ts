@@ -118,6 +118,15 @@ describe('monitor store', () => {
     expect(store.get().selectedDate).toBe('2026-03-02');
   });
 
+  it('keeps a day that was chosen while another month was loading', async () => {
+    const store = await openMonitor();
+    const month = store.chooseMonth('2026-02');
+    const day = store.selectDay('2026-03-02');
+    await Promise.all([month, day]);
+    await settle();
+    expect(store.get()).toMatchObject({ selectedMonth: '2026-02', selectedDate: '2026-03-02' });
+  });
+
   it('ignores a late reply for a day that is no longer selected', async () => {
     const store = await openMonitor();
     await store.changeSymbol('AAPL');

@@ -7,6 +7,7 @@ import { readRecord, readText } from '../../../shared/value-readers';
 import { ApiRequestError, requestErrorMessage, type tradingApi } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 import { createStore } from '../../foundation/store';
+import { trackLatest } from '../../foundation/track-latest';
 
 const logger = createLogger('TradingMonitor');
 
@@ -76,21 +77,8 @@ type PerformanceCalls = Pick<
 /** State and actions of the trading monitor; one store per mounted screen. */
 export function createMonitorStore(api: PerformanceCalls) {
   const { get, set: change, subscribe } = createStore(initialState);
-
-  /** Of several pending requests of one kind, only the newest may change the state. */
-  function newestOnly() {
-    let newest = 0;
-    return () => {
-      const number = ++newest;
-      return (changes: Partial<MonitorState>) => {
-        const counts = number === newest;
-        if (counts) change(changes);
-        return counts;
-      };
-    };
-  }
-  const beginDay = newestOnly();
-  const beginMonth = newestOnly();
+  const nextDay = trackLatest();
+  const nextMonth = trackLatest();
 
   const noChart = { dayBars: [], chartBarSize: null };
 
@@ -112,22 +100,25 @@ export function createMonitorStore(api: PerformanceCalls) {
 
   /** Loads the newest day with trades if no date is given. */
   async function loadDay(date?: string, symbol?: string): Promise<void> {
-    const apply = beginDay();
-    apply({ dayLoading: true, pageError: null, chartError: null });
+    const isLatest = nextDay();
+    change({ dayLoading: true, pageError: null, chartError: null });
     try {
       const summary = await api.getTradingPerformanceSummary(date, symbol);
-      const isNewest = apply({
+      if (!isLatest()) return;
+      change({
         summary,
         selectedDate: summary.date ?? date ?? '',
         symbolChoices: summary.availableSymbols,
         selectedSymbol: summary.symbol ?? symbol ?? allSymbols,
       });
-      if (!isNewest) return;
       if (summary.date && !get().selectedMonth) void chooseMonth(summary.date.slice(0, 7));
-      apply(await readChart());
+      const chart = await readChart();
+      if (!isLatest()) return;
+      change(chart);
     } catch (error) {
       logger.error('Failed to load trading performance summary', error);
-      apply({
+      if (!isLatest()) return;
+      change({
         ...noChart,
         summary: null,
         pageError: describeFailure(
@@ -137,7 +128,7 @@ export function createMonitorStore(api: PerformanceCalls) {
         ),
       });
     }
-    apply({ dayLoading: false });
+    change({ dayLoading: false });
   }
 
   async function selectDay(day: string): Promise<void> {
@@ -148,17 +139,22 @@ export function createMonitorStore(api: PerformanceCalls) {
   async function loadMonth(): Promise<void> {
     const month = get().selectedMonth || get().selectedDate.slice(0, 7);
     if (!month) return;
-    const apply = beginMonth();
-    apply({ monthlyLoading: true, monthlyError: null });
+    const isLatest = nextMonth();
+    const { selectedDate } = get();
+    change({ monthlyLoading: true, monthlyError: null });
     try {
       const monthly = await api.getTradingPerformanceMonthly(month);
-      const isNewest = apply({ monthly, selectedMonth: monthly.month ?? month });
+      if (!isLatest()) return;
+      change({ monthly, selectedMonth: monthly.month ?? month });
       const days = monthly.daily.map(({ date }) => date);
       const latest = days.at(-1);
-      if (isNewest && latest && !days.includes(get().selectedDate)) void selectDay(latest);
+      // The user may have chosen a day of the month before meanwhile.
+      const isUntouched = get().selectedDate === selectedDate;
+      if (latest && isUntouched && !days.includes(selectedDate)) void selectDay(latest);
     } catch (error) {
       logger.error('Failed to load monthly performance summary', error);
-      apply({
+      if (!isLatest()) return;
+      change({
         monthlyError: describeFailure(
           'Unable to load monthly performance.',
           'Please try again.',
@@ -166,7 +162,7 @@ export function createMonitorStore(api: PerformanceCalls) {
         ),
       });
     }
-    apply({ monthlyLoading: false });
+    change({ monthlyLoading: false });
   }
 
   async function chooseMonth(month: string): Promise<void> {
