@@ -10,6 +10,7 @@ import type { ApiSocket } from '../api';
 import { AuthContext } from '../auth/auth-context';
 import { showAlertProblems, writeCopilotAlerts, type CopilotAlert } from '../copilot';
 import { brokerReport } from '../fixtures/broker-report';
+import { lateReply } from '../fixtures/late-reply';
 import { I18nProvider } from '../i18n';
 import { showSignalsOf } from '../live';
 import { showBellEntries } from '../notifications';
@@ -39,7 +40,7 @@ vi.mock('../telemetry/page-telemetry', { spy: true });
 
 const noProvider = { routes: { realtime: [] }, providers: [] };
 
-/** The server's replies by path. */
+/** The server's replies by path, or promises of them. */
 let replies: Record<string, unknown>;
 let root: Root | undefined;
 
@@ -51,7 +52,7 @@ beforeEach(() => {
     '/api/python-strategies/signals': { signals: [] },
   };
   vi.stubGlobal('fetch', async (address: string) => {
-    const reply = replies[new URL(address).pathname];
+    const reply = await replies[new URL(address).pathname];
     return Response.json(reply ?? { error: 'Out of order' }, { status: reply ? 200 : 500 });
   });
 });
@@ -221,6 +222,18 @@ describe('strategy signals', () => {
     replies['/api/python-strategies/signals'] = { signals: [] };
     channel.get('connect')?.();
     await expect.element(bell()).toHaveAccessibleName('1 notification');
+  });
+
+  it('stay when a list that was requested before them comes late', async () => {
+    const list = lateReply();
+    replies['/api/python-strategies/signals'] = list.reply;
+    open();
+    await expect.element(bell()).toBeVisible();
+    push(signal(1));
+    replies['/api/python-strategies/signals'] = { signals: [signal(1), signal(0)] };
+    list.send({ signals: [signal(0)] });
+    await bell().click();
+    await expect.element(panel()).toHaveTextContent(/SYM1.*SYM0/);
   });
 
   it('stay when their strategy signals for another account', async () => {

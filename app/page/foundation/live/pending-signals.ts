@@ -2,6 +2,7 @@
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import { createApiSocket, fetchStrategySignals, postSignalAck } from '../api';
 import { createStore, useStore } from '../store';
+import { trackLatest } from '../track-latest';
 
 const POLL_MS = 60_000;
 const MAX_SIGNALS = 20;
@@ -21,10 +22,23 @@ function show(signals: StrategySignal[]): void {
   pendingSignals.set({ signals: open.slice(0, MAX_SIGNALS) });
 }
 
+const nextLoad = trackLatest();
+const nextPush = trackLatest();
+
 /** Call it when the server may have dropped a signal: it pushes only new ones. */
 export function reloadPendingSignals(): void {
-  // A failed load keeps the current list.
-  fetchStrategySignals({ status: 'pending', limit: MAX_SIGNALS }).then(show, () => undefined);
+  const isLatest = nextLoad();
+  const isComplete = nextPush();
+  fetchStrategySignals({ status: 'pending', limit: MAX_SIGNALS }).then(
+    (signals) => {
+      if (!isLatest()) return;
+      // It may lack a signal that was pushed meanwhile.
+      if (isComplete()) show(signals);
+      else reloadPendingSignals();
+    },
+    // A failed load keeps the current list.
+    () => undefined,
+  );
 }
 
 /** The exits of other accounts wait until those are open again: their orders would go to this one. */
@@ -35,6 +49,7 @@ export function showSignalsOf(account: string): void {
 
 /** Shows a new signal first, in place of the earlier ones of its strategy for the same account. */
 function add(signal: StrategySignal): void {
+  nextPush();
   const { id, strategyId, heldIn } = signal;
   const isReplaced = (known: StrategySignal) =>
     known.id === id || (strategyId && known.strategyId === strategyId && known.heldIn === heldIn);
