@@ -83,8 +83,11 @@ async function requestConfig(
   setBusy(true);
   agent.set({ failedAction: null });
   try {
+    const before = agent.get().selections;
     const { providers = {}, selections = {} } = await request();
-    agent.set({ catalogs: providers, selections });
+    agent.set({ catalogs: providers });
+    // The user may have chosen another model meanwhile.
+    if (action === 'save' || agent.get().selections === before) agent.set({ selections });
   } catch (error) {
     logger.warn(`Failed to ${action} the provider config:`, error);
     if (!isSilent) agent.set({ failedAction: action });

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { resolveAiProviderPreference } from '../../../foundation/agents';
+import { lateReply } from '../../../foundation/fixtures/late-reply';
 import {
   ask,
   button,
@@ -43,6 +44,28 @@ it("saves the model with a supported effort, and sends the selected agent's", as
   expect(stage.requestsTo('config/claude')[0]?.body).toEqual({ selection });
   expect(sentMessages()).toMatchObject([{ provider: 'claude', providerConfig: selection }]);
   expect(localStorage.getItem('watchlist_copilot_provider')).toBe('claude');
+});
+
+it('keeps a model that was chosen while the models were refreshed', async () => {
+  const claude = { models: [{ id: 'big' }, { id: 'small' }] };
+  const configOf = (model: string) => ({
+    providers: { claude },
+    selections: { claude: { model, reasoningEffort: '' } },
+  });
+  stage.routes['ai-provider-config'] = () => configOf('big');
+  stage.routes['ai-provider-config/claude'] = () => configOf('small');
+  show();
+  await button('AI settings').click();
+  await button('Claude').click();
+  await expect.element(button('big')).toHaveAttribute('aria-pressed', 'true');
+  const refreshed = lateReply();
+  stage.routes['ai-provider-config'] = () => refreshed.reply;
+  await button('Refresh').click();
+  await button('small').click();
+  await expect.element(button('small')).toBeEnabled();
+  refreshed.send(configOf('big'));
+  await expect.element(button('Refresh')).not.toHaveAttribute('aria-busy');
+  await expect.element(button('small')).toHaveAttribute('aria-pressed', 'true');
 });
 
 it('uses an installed agent until the user chooses one', async () => {
