@@ -291,6 +291,15 @@ it('selects an installed agent, and rechecks after an install until a search beg
   expect(sent(AGENTS)).toEqual([]);
 });
 
+it('keeps the agent that the user has selected before the installed ones are known', async () => {
+  open();
+  await button(/^Gemini/).click();
+  sent(AGENTS)[0]!.answer({ agents: [{ agent: 'codex', status: 'ok' }] });
+  await expect.element(button('Codex Installed')).toBeVisible();
+  await button('Re-check').click();
+  await expect.element(button(/^Gemini/)).toHaveAttribute('aria-pressed', 'true');
+});
+
 it('saves edits before the X login, and cancels the login if saving fails', async () => {
   replies[SAVE] = { error: 'Read-only folder.' };
   replies[X_LOGIN] = { message: 'Signed in.' };

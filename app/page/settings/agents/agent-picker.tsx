@@ -1,4 +1,5 @@
 import { Bot, RefreshCw, SquareTerminal } from 'lucide-react';
+import { useRef } from 'react';
 import type { AiProviderId } from '../../../shared/ai-providers';
 import { useI18n, WrittenText } from '../../foundation/i18n';
 import { useAgentDetection } from '../../foundation/onboarding';
@@ -17,8 +18,10 @@ interface AiAgentPickerProps {
  */
 export function AiAgentPicker({ selected, onSelect }: AiAgentPickerProps) {
   const { t } = useI18n();
+  const hasChosen = useRef(false);
   const { installed, isRechecking, installing, installNote, recheck, install } = useAgentDetection(
     (probes) => {
+      if (hasChosen.current) return;
       const isInstalled = (id: AiProviderId) => probes.some(({ agent }) => agent === id);
       onSelect([selected, ...settingsAgentIds].find(isInstalled) ?? selected);
     },
@@ -44,7 +47,10 @@ export function AiAgentPicker({ selected, onSelect }: AiAgentPickerProps) {
             isChecking={installed === null}
             isInstalling={installing === agent}
             isSelected={selected === agent}
-            onSelect={() => onSelect(agent)}
+            onSelect={() => {
+              hasChosen.current = true;
+              onSelect(agent);
+            }}
             onInstall={() => void install(agent)}
           />
         ))}
