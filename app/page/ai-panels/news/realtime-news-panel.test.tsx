@@ -95,7 +95,7 @@ it.each<[string, Props, boolean]>([
   },
 );
 
-it('saves only valid accounts, and keeps an edit until the saved accounts change', async () => {
+it('saves only valid accounts, and keeps what is typed when the saved accounts change', async () => {
   const onSetupSave = vi.fn();
   const props = () => ({ setup: setupIn('needs_login'), onSetupSave });
   await open(props());
@@ -108,6 +108,12 @@ it('saves only valid accounts, and keeps an edit until the saved accounts change
   show(props());
   await button('Save accounts').click();
   expect(onSetupSave).toHaveBeenCalledWith(['Alpha', 'beta_1']);
+  await button('Edit').click();
+  await page.getByRole('textbox').fill('gamma');
+  show({ setup: setupIn('needs_login', ['Alpha', 'beta_1']) });
+  await expect.element(page.getByRole('textbox')).toHaveValue('gamma');
+  await button('Cancel').click();
+  await expect.element(page.getByText('@beta_1')).toBeVisible();
   show({ setup: setupIn('needs_login', ['Other']) });
   await expect.element(page.getByText('@Other')).toBeVisible();
 });

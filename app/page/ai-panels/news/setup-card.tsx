@@ -46,11 +46,13 @@ function SetupStep({ step, done, title, note, children }: SetupStepProps) {
   );
 }
 
-/** The editor's text, which resets when the saved accounts change. */
-function useHandlesText(savedText: string) {
+/** The editor's text, which resets when the saved accounts change, unless the user is typing. */
+function useHandlesText(savedText: string, isEditing: boolean) {
   const [draft, setDraft] = useState({ savedText, text: savedText });
   const setText = (text: string) => setDraft({ savedText, text });
-  if (draft.savedText !== savedText) setText(savedText);
+  if (draft.savedText !== savedText) {
+    setText(isEditing && draft.text !== draft.savedText ? draft.text : savedText);
+  }
   return [draft.text, setText] as const;
 }
 
@@ -82,8 +84,8 @@ export function RealtimeNewsSetupCard({
   const hintId = useId();
   const recommended = setup?.defaultHandles ?? REALTIME_NEWS_DEFAULT_X_HANDLES;
   const savedText = (setup?.handles.length ? setup.handles : recommended).join('\n');
-  const [text, setText] = useHandlesText(savedText);
   const [isEditing, setEditing] = useState(false);
+  const [text, setText] = useHandlesText(savedText, isEditing);
 
   const { handles, invalid } = parseRealtimeNewsXHandles(text);
   const problem =
