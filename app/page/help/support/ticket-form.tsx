@@ -53,7 +53,8 @@ export function TicketForm({ route, user, onCreated, onCancel }: TicketFormProps
         if (canSend) void send();
       }}
     >
-      <div className="space-y-4 overflow-y-auto p-5">
+      {/* What is typed while it is being sent would be lost. */}
+      <div inert={isSending} className="space-y-4 overflow-y-auto p-5 inert:opacity-60">
         {!user && <p className="text-warn">Sign in before creating a support ticket.</p>}
         <div className="grid grid-cols-2 gap-4">
           <SelectField
