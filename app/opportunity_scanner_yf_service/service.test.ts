@@ -167,7 +167,10 @@ describe('a scan', () => {
 test('the breadth trend adds a sample for each new overview while the market is open, and keeps five days', async () => {
   clock = Date.parse('2026-03-10T00:30Z');
   const days = Object.fromEntries(
-    [2, 3, 4, 5, 6].map((day) => [`2026-03-0${day}`, [{ advancingPct: day }]]),
+    [2, 3, 4, 5, 6].map((day) => [
+      `2026-03-0${day}`,
+      [{ advancingPct: day, session: 'afterhours' }],
+    ]),
   );
   writeFileSync(file('trend.json'), JSON.stringify({ days }));
   const scanner = start();
@@ -183,6 +186,16 @@ test('the breadth trend adds a sample for each new overview while the market is 
     previous: { date: '2026-03-06', advancingPct: 6 },
   });
   expect(readFileSync(file('trend.json'), 'utf8')).not.toContain('2026-03-02');
+});
+
+test.each([
+  ['afterhours', 50],
+  ['regular', undefined],
+])('a day last sampled in %s trading has the close %s', async (marketSession, close) => {
+  const overview = { breadth: { advancingPct: 50 }, marketSession };
+  await recordBreadthSample(file('trend.json'), overview, Date.parse('2026-03-05T15:00Z'));
+  const trend = await readBreadthTrend(file('trend.json'), Date.parse('2026-03-06T15:00Z'));
+  expect(trend.previous?.advancingPct).toBe(close);
 });
 
 test('concurrent breadth samples are all stored', async () => {

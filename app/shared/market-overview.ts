@@ -78,7 +78,7 @@ export interface BreadthSample {
   session: string | null;
 }
 
-/** Today's samples, and the last one of the latest earlier day. Dates are ET. */
+/** Today's samples, and the close of the latest earlier day, if it was sampled. Dates are ET. */
 export interface BreadthTrend {
   date: string;
   samples: BreadthSample[];
