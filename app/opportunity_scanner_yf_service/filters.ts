@@ -5,10 +5,10 @@ import { DEFAULT_CANDIDATE_LIMIT, DEFAULT_DEEP_LIMIT, type ScannerConfigDefaults
 
 const MAX_CANDIDATE_LIMIT = 250;
 
-/** A comma-joined list of clean symbols, each once. */
+/** A comma-joined list of clean symbols, each once. People separate them by blanks, too. */
 function normalizeScannerSymbolsParam(value: unknown): string {
   if (typeof value !== 'string') return '';
-  return [...new Set(value.split(',').map(normalizeSymbol))].filter(Boolean).join(',');
+  return [...new Set(value.split(/[\s,;]+/).map(normalizeSymbol))].filter(Boolean).join(',');
 }
 
 export function normalizeScannerSymbolParam(value: unknown): string {
