@@ -162,7 +162,7 @@ describe('live feed', () => {
   it('never subscribes to a symbol whose bars failed to load', async () => {
     const { studio, server, run } = await start();
     server.reply = new Error('Offline');
-    expect((await run({ symbol: 'AAPL' })).error).toContain("Unable to load today's chart data");
+    expect((await run({ symbol: 'AAPL' })).error).toMatch(/^Unable to load .* Offline$/);
     studio.setControls({ mode: 'historical' });
     studio.setControls({ mode: 'realtime' });
     expect(server.sent).not.toContain('subscribe-live-bars AAPL');
