@@ -67,7 +67,7 @@ test('writes the daily brief from the watchlist', async () => {
     const { body } = await server.call(`/api/ai/daily-briefing/jobs/${job.id}`);
     expect(body).toMatchObject({ job: { status: 'completed' } });
     return (body as { job: DailyBriefingJob }).job.result;
-  }, 30_000);
+  });
   expect(result?.briefing).toMatchObject({ mood: { tone: 'down' }, news: [{ tickers: ['SOXL'] }] });
 });
 

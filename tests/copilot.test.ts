@@ -112,7 +112,7 @@ describe.each(providers)('%s', (provider, tool) => {
     const before = listTurns().length;
     const client = new AbortController();
     const turn = askCopilot(server.url, { provider, message: 'hi' }, { signal: client.signal });
-    await vi.waitFor(() => expect(listTurns()).toHaveLength(before + 1), 30_000);
+    await vi.waitFor(() => expect(listTurns()).toHaveLength(before + 1));
     client.abort();
     await expect(turn).rejects.toThrow();
     const { pid, childPid } = listTurns().at(-1)!;

@@ -73,7 +73,7 @@ test('closing a share leaves its foreign listings and options alone', async () =
   gateway.hold('AAPL', 7, 90);
   await server.call('/api/ib-connection/reconnect', { method: 'POST', body: {} });
   await expect
-    .poll(() => post('/api/position-exits', terms), { timeout: 10_000 })
+    .poll(() => post('/api/position-exits', terms))
     .toMatchObject({ outcome: 'sent', order: { summary: { quantity: 7 } } });
   expect(await read('/api/positions')).toMatchObject({
     positions: [
@@ -237,9 +237,9 @@ test('detects and saves the port if none is set, and streams its live prices, al
     await expect.poll(() => provider).toBe('yf');
     await gateway.logIn();
     await expect
-      .poll(async () => (await own.call('/api/positions')).body, { timeout: 20_000 })
+      .poll(async () => (await own.call('/api/positions')).body)
       .toMatchObject({ success: true });
-    await expect.poll(() => provider, { timeout: 20_000 }).toBe('ib');
+    await expect.poll(() => provider).toBe('ib');
   } finally {
     await own.stop();
   }

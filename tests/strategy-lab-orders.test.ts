@@ -57,7 +57,7 @@ test('an exit signal closes the position and its bracket, but no other order', a
           await monitor.getByRole('button', { name: 'Run now' }).waitFor();
           return false;
         },
-        { interval: 1000, timeout: 60_000 },
+        { interval: 1000 },
       )
       .toBe(true);
 

@@ -29,7 +29,6 @@ const post = async (address: string, body = {}) =>
 const runUntil = <Result>(check: (reply: RunOnceReply) => Result | Promise<Result>) =>
   vi.waitFor(async () => check((await post(`${STRATEGY}/run-once`)) as RunOnceReply), {
     interval: 500,
-    timeout: 45_000,
   });
 
 const runUntilSignal = (kind: StrategySignal['kind']) =>

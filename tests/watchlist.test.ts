@@ -49,7 +49,7 @@ const chart = () => page.getByText(/^C \$/);
 async function expectLive(place: Locator): Promise<void> {
   await expect.poll(() => place.innerText()).toMatch(/\$\d/);
   const before = await place.innerText();
-  await expect.poll(() => place.innerText(), { timeout: 30_000 }).not.toBe(before);
+  await expect.poll(() => place.innerText()).not.toBe(before);
 }
 
 const tellIdleState = (state: Partial<IdleControllerState>) =>
@@ -61,7 +61,7 @@ const tellIdleState = (state: Partial<IdleControllerState>) =>
 const comparison = () => page.getByText(/^ETH-USD \$/);
 
 const expectFeed = (label: string, window = page) =>
-  window.getByTitle(`Market Feed: ${label}`).first().waitFor({ timeout: 30_000 });
+  window.getByTitle(`Market Feed: ${label}`).first().waitFor();
 
 afterEach(async () => expect(await page.evaluate('window.isFirstVisit')).toBe(true));
 
@@ -77,7 +77,7 @@ test('prices pause while nobody is looking, and continue after the computer has 
     await page.waitForTimeout(2_000);
     return (await row('BTC-USD').innerText()) !== before;
   };
-  await expect.poll(changes, { timeout: 30_000 }).toBe(false);
+  await expect.poll(changes).toBe(false);
 
   await tellIdleState({ isUiDataSaverActive: false, wakeGeneration: 1 });
   for (const place of [row('BTC-USD'), row('ETH-USD'), chart(), comparison()]) {

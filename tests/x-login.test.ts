@@ -31,7 +31,7 @@ test('a closed window saves nothing, and a sign-in survives a restart', async ()
   });
   const post = (action: string) =>
     server.call(`/api/realtime-news-feed/${action}`, { method: 'POST', body: {} });
-  const findWindow = () => vi.waitFor(() => joinWindow(port, news.url), 60_000);
+  const findWindow = () => vi.waitFor(() => joinWindow(port, news.url));
 
   const abandoned = post('x-login');
   await (await findWindow()).close();

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { WAIT_TIMEOUT_MS } from '../../tests/helpers/wait-timeout';
 import { startIbGatewayStandIn } from '../../stand-ins/ib-gateway';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../../stand-ins/market-feed';
 import { runToCompletion } from '../platform/run-to-completion';
@@ -43,7 +44,7 @@ async function fetchBars(
     value ? [`--${name}`, value] : [`--${name}`],
   );
   const { stdout } = await runToCompletion(python, ['-u', script, '--symbol', symbol, ...args], {
-    timeoutMs: 30_000,
+    timeoutMs: WAIT_TIMEOUT_MS,
     env: { ...process.env, QELT_DATA_ROOT: folder, ...env },
   });
   expect(stdout.trim().split('\n')).toHaveLength(1);
@@ -161,7 +162,7 @@ for day in days_between(date(1990, 1, 1), date(2040, 12, 31)):
         print(day, regular_close(day) // 60)`;
   const { stdout } = await runToCompletion(python, ['-c', code], {
     cwd: path.dirname(script),
-    timeoutMs: 30_000,
+    timeoutMs: WAIT_TIMEOUT_MS,
   });
   const expected: string[] = [];
   for (let day = '1990-01-01'; day <= '2040-12-31'; day = addDays(day, 1)) {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { endAllProcesses, startProcess, whenEnded } from './child-process';
+import { WAIT_TIMEOUT_MS } from '../../tests/helpers/wait-timeout';
 import { isProcessAlive } from '../../tests/helpers/is-process-alive';
 import { runToCompletion } from './run-to-completion';
 
@@ -19,7 +20,7 @@ test.each(ends)('child processes end with the app by %s, independent ones go on'
   const { stdout, stderr } = await runToCompletion(
     process.execPath,
     ['--import', 'tsx', '--input-type=module', '-e', app],
-    { timeoutMs: 20_000 },
+    { timeoutMs: WAIT_TIMEOUT_MS },
   );
   expect(stderr).toBe('');
   const [owned, independent] = JSON.parse(stdout) as [number, number];
@@ -29,7 +30,7 @@ test.each(ends)('child processes end with the app by %s, independent ones go on'
 });
 
 test('a stop ends all running processes except independent ones', async () => {
-  const run = runToCompletion(process.execPath, sleeper, { timeoutMs: 20_000 });
+  const run = runToCompletion(process.execPath, sleeper, { timeoutMs: WAIT_TIMEOUT_MS });
   const independent = startProcess(process.execPath, sleeper, { independent: true });
   endAllProcesses();
   expect(await run).toMatchObject({ endedBySignal: 'SIGTERM', timedOut: false });

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { WAIT_TIMEOUT_MS } from '../../tests/helpers/wait-timeout';
 import { isProcessAlive } from '../../tests/helpers/is-process-alive';
 import { createManualTimeout, MANUAL_TIMEOUT_MS } from '../../tests/helpers/manual-timeout';
 import { endAllProcesses } from './child-process';
@@ -6,7 +7,7 @@ import { runToCompletion, type RunOptions } from './run-to-completion';
 
 /** Runs JavaScript in a new process. */
 const run = (code: string, options: Partial<RunOptions> = {}) =>
-  runToCompletion(process.execPath, ['-e', code], { timeoutMs: 20_000, ...options });
+  runToCompletion(process.execPath, ['-e', code], { timeoutMs: WAIT_TIMEOUT_MS, ...options });
 
 /** Starts a process that runs for a minute with our pipes, and prints its id. */
 const startHelper = (options = '') => `
@@ -22,7 +23,7 @@ test('passes input and arguments, and returns output and exit code', async () =>
     console.error(process.argv[1], process.env.COLOUR);
     process.exitCode = 3;`;
   const args = ['-e', code, 'a "b" $HOME'];
-  const options = { timeoutMs: 20_000, input: 'שלום', env: { COLOUR: 'red' } };
+  const options = { timeoutMs: WAIT_TIMEOUT_MS, input: 'שלום', env: { COLOUR: 'red' } };
   expect(await runToCompletion(process.execPath, args, options)).toEqual({
     exitCode: 3,
     endedBySignal: null,

@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { WAIT_TIMEOUT_MS } from '../../tests/helpers/wait-timeout';
 import { testWithKeychain } from '../../tests/helpers/test-tools';
 import { createMemorySecretStore } from '../../tests/helpers/memory-secret-store';
 import { runToCompletion } from './run-to-completion';
@@ -40,7 +41,7 @@ testWithKeychain('the keychain stores secrets, and a rejection is an error', asy
     const { stdout, stderr } = await runToCompletion(
       'dbus-run-session',
       ['--', 'sh', '-c', script, 'sh', ...node],
-      { timeoutMs: 20_000, env: { PATH: process.env['PATH'], HOME: home } },
+      { timeoutMs: WAIT_TIMEOUT_MS, env: { PATH: process.env['PATH'], HOME: home } },
     );
     expect(stdout, stderr).not.toBe('');
     return stdout;

@@ -173,13 +173,10 @@ describe('worker runs', () => {
   test('a login waits for a running refresh; any other call joins the current run', async () => {
     const { call, settings } = await startWith(`until [ -e '${gate}' ]; do sleep 0.05; done`);
     const calls = [call('/refresh', {}), call('/refresh', {})];
-    await vi.waitFor(() => expect(readRuns()).toEqual(['first']), 30_000);
+    await vi.waitFor(() => expect(readRuns()).toEqual(['first']));
     for (const handle of ['one', 'two']) {
       calls.push(call('/x-login', { handles: handle }));
-      await vi.waitFor(
-        () => expect(settings.readSavedSettings()['X_FOLLOW_USERS']).toBe(handle),
-        30_000,
-      );
+      await vi.waitFor(() => expect(settings.readSavedSettings()['X_FOLLOW_USERS']).toBe(handle));
     }
     expect(readRuns()).toEqual(['first']);
     writeFileSync(gate, '');

@@ -1,11 +1,9 @@
 /** The real worker behind the routes, with stand-ins for the feeds, X and the agent tools. */
-import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { installAgentToolStandIns } from '../../stand-ins/agent-tools';
 import { startNewsStandIn } from '../../stand-ins/news';
 import { startNewsRoutes } from '../../tests/helpers/realtime-news';
 import type { RealtimeNewsRefreshReply } from '../shared/realtime-news';
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const NOW = Date.parse('2025-03-04T15:00:00Z');
 

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { WAIT_TIMEOUT_MS } from '../../tests/helpers/wait-timeout';
 import { startAlpacaStandIn, type AlpacaStandIn } from './index';
 
 interface OrderReply {
@@ -27,7 +28,7 @@ async function call<Reply = OrderReply>(
   method: string,
   path: string,
   body?: object,
-  patienceMs = 20_000,
+  patienceMs = WAIT_TIMEOUT_MS,
 ) {
   const { ALPACA_API_KEY_ID, ALPACA_API_SECRET_KEY } = alpaca.environment;
   const response = await fetch(`${alpaca.url}/v2/${path}`, {

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { findBrowser } from '../../app/platform/find-browser';
+import { WAIT_TIMEOUT_MS } from './wait-timeout';
 
 /**
  * Writes a script that starts the installed browser with a debugging port for tests; the app itself
@@ -25,5 +26,6 @@ export async function joinWindow(port: number, origin: string): Promise<Page> {
   const pages = browser.contexts().flatMap((context) => context.pages());
   const page = pages.find((candidate) => candidate.url().startsWith(origin));
   if (!page) throw new Error(`No window shows ${origin}.`);
+  page.setDefaultTimeout(WAIT_TIMEOUT_MS);
   return page;
 }

@@ -1,8 +1,6 @@
 import { chromium, type Browser } from 'playwright-core';
 import { headlessBrowser } from './headless-browser';
-
-/** Playwright's own limit of 30 s is too short on a busy machine. */
-const MAX_WAIT_MS = 60_000;
+import { WAIT_TIMEOUT_MS } from './wait-timeout';
 
 /** Starts a real browser without a window. The caller closes it. */
 export async function openBrowser(): Promise<Browser> {
@@ -11,6 +9,6 @@ export async function openBrowser(): Promise<Browser> {
     // Chromium has no sandbox for root.
     chromiumSandbox: process.getuid?.() !== 0,
   });
-  browser.on('context', (context) => context.setDefaultTimeout(MAX_WAIT_MS));
+  browser.on('context', (context) => context.setDefaultTimeout(WAIT_TIMEOUT_MS));
   return browser;
 }

@@ -9,9 +9,9 @@ import type { PageToServerEvents, ServerToPageEvents } from '../../app/shared/ev
 import { startCloudStandIn, type CloudOptions } from '../../stand-ins/cloud';
 import { withoutRegistry } from '../../stand-ins/agent-tools';
 import { findFreePort } from './free-port';
+import { WAIT_TIMEOUT_MS } from './wait-timeout';
 
 const root = path.resolve(import.meta.dirname, '../..');
-const START_TIMEOUT_MS = 30_000;
 
 export interface ServerOptions {
   /** Added to the port, folders and sign-in that every test server gets. */
@@ -75,7 +75,7 @@ export async function startServer({
       stream!.setEncoding('utf8').on('data', (text: string) => (output += text));
     }
     const ended = whenEnded(child);
-    const limit = Date.now() + START_TIMEOUT_MS;
+    const limit = Date.now() + WAIT_TIMEOUT_MS;
     while (!(await isReady())) {
       if (child.exitCode !== null || Date.now() > limit) {
         endProcess(child);

@@ -1,11 +1,6 @@
 /** Runs before every test file, in Node and in the browser. */
-import { inject, vi } from 'vitest';
-
-declare module 'vitest' {
-  interface ProvidedContext {
-    waitTimeoutMs: number;
-  }
-}
+import { vi } from 'vitest';
+import { WAIT_TIMEOUT_MS } from './wait-timeout';
 
 declare const window:
   | (Record<'localStorage' | 'sessionStorage', { clear(): void }> & {
@@ -17,7 +12,7 @@ declare const window:
 const { waitFor } = vi;
 vi.waitFor = (callback, options) =>
   waitFor(callback, {
-    timeout: inject('waitTimeoutMs'),
+    timeout: WAIT_TIMEOUT_MS,
     ...(typeof options === 'number' ? { timeout: options } : options),
   });
 

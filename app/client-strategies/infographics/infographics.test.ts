@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { WAIT_TIMEOUT_MS } from '../../../tests/helpers/wait-timeout';
 import { installAgentToolStandIns, type AgentToolStandIns } from '../../../stand-ins/agent-tools';
 import { APP_DATA_ROOT } from '../../python-runtime';
 import { runCodexStrategyInfographic } from './generate';
@@ -25,9 +26,13 @@ afterAll(() => {
 });
 
 const inFolder = (name: string) => path.join(GENERATED_INFOGRAPHIC_DIR, name);
-const config = { timeoutMs: 20_000, model: 'some-model', reasoningEffort: 'high' };
+const config = { timeoutMs: WAIT_TIMEOUT_MS, model: 'some-model', reasoningEffort: 'high' };
 
-function draw(name: string, prompt = `Save image to: ${inFolder(name)}`, timeoutMs = 20_000) {
+function draw(
+  name: string,
+  prompt = `Save image to: ${inFolder(name)}`,
+  timeoutMs = WAIT_TIMEOUT_MS,
+) {
   return runCodexStrategyInfographic({
     prompt,
     outputPath: inFolder(name),

@@ -3,6 +3,7 @@ import { Agent, createServer, request } from 'node:http';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { WAIT_TIMEOUT_MS } from '../../../tests/helpers/wait-timeout';
 import { demoAccount, startCloudStandIn, type CloudStandIn } from '../../../stand-ins/cloud';
 import { findFreePort } from '../../../tests/helpers/free-port';
 import type { GoogleSignInSettings } from './config';
@@ -38,7 +39,7 @@ function createSignIn(openExternal: Browser, changes: Partial<GoogleSignInSettin
       tokenUrl: cloud.googleTokenUrl,
       clientSecret: cloud.googleClientSecret,
       callbackPort,
-      timeoutMs: 20_000,
+      timeoutMs: WAIT_TIMEOUT_MS,
       addressFile: null,
       isLocal: false,
       ...changes,

@@ -2,6 +2,7 @@ import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { WAIT_TIMEOUT_MS } from '../../../tests/helpers/wait-timeout';
 import { createHistoricalFetcher, parseFetcherOutput } from './historical-fetcher';
 
 let folder: string;
@@ -21,7 +22,12 @@ function interpreter(name: string, ...lines: string[]): string {
   return file;
 }
 
-const config = { timeoutMs: 20_000, clientIdBase: 7400, clientIdCount: 8, ibConcurrency: 2 };
+const config = {
+  timeoutMs: WAIT_TIMEOUT_MS,
+  clientIdBase: 7400,
+  clientIdCount: 8,
+  ibConcurrency: 2,
+};
 const answering = `printf '{"success":true,"data":[],"request":{"arguments":"%s"}}' "$*"`;
 
 function createFetcher(...interpreters: string[]) {

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { WAIT_TIMEOUT_MS } from '../../../tests/helpers/wait-timeout';
 import { runToCompletion } from '../../platform/run-to-completion';
 import type { AiProviderId } from '../../shared/ai-providers';
 import { openAgentInstallTerminal } from './terminal';
@@ -42,7 +43,7 @@ function stubDownload(executable: string, lines: string): void {
 async function installOnMac(agent: AiProviderId) {
   stubProgram('open', 'printf %s "$3" > "$HOME/opened"');
   await openAgentInstallTerminal(agent, 'darwin');
-  return runToCompletion(read('opened'), [], { env, input: '\n', timeoutMs: 20_000 });
+  return runToCompletion(read('opened'), [], { env, input: '\n', timeoutMs: WAIT_TIMEOUT_MS });
 }
 
 test.each([
