@@ -70,7 +70,7 @@ export default defineConfig({
   test: {
     // The logs of tests that pass would bury those of one that fails.
     silent: 'passed-only',
-    reporters: ['default', './scripts/skipped-tests.ts'],
+    reporters: ['default', './scripts/test-summary.ts'],
     sequence: { sequencer: LongestFirst },
     // They run in turn, by `groupOrder`: together they would take the processor from each other.
     projects: [
