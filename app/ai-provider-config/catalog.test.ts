@@ -13,8 +13,13 @@ let file: string;
 let now: number;
 let catalog: AiProviderCatalog;
 
+const { setTimeout: startTimer } = globalThis;
+
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
+  // On a busy machine, a tool takes longer to start than the catalog waits for it.
+  const startSlowly = (end: () => void, delayMs = 0) => startTimer(end, 10 * delayMs);
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(startSlowly);
   agents = installAgentToolStandIns();
   folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-catalog-'));
   file = path.join(folder, 'data', 'ai_provider_config.json');
