@@ -1,5 +1,5 @@
 /** The trading panels in a browser, with the assembled server and its brokers. */
-import type { Browser, Page } from 'playwright-core';
+import type { Browser, Page, Route } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { DailyTradesSnapshot } from '../app/shared/broker-records';
 import { startAlpacaStandIn } from '../stand-ins/alpaca';
@@ -141,9 +141,13 @@ test('shows and cancels a partially filled order, and notices a switch to real m
   }
   await enterOrder();
 
+  // The account changes while the order is on its way, so the page can't know it before.
   const values = { ALPACA_TRADING_MODE: 'live' };
-  const saved = await server.call('/api/settings', { method: 'PUT', body: { values } });
-  expect(saved.status).toBe(200);
+  const switchAccount = async (route: Route) => {
+    await server.call('/api/settings', { method: 'PUT', body: { values } });
+    await route.continue();
+  };
+  await page.route('**/api/manual-orders', switchAccount, { times: 1 });
   await button(page, 'Route Buy Order').click();
   await page.getByRole('alert').getByText('The account is now Alpaca Live').waitFor();
   await summary.getByText('Live', { exact: true }).waitFor();
