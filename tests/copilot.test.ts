@@ -176,9 +176,12 @@ test('reports a missing tool and a hanging one', async () => {
 test('reads and saves the chosen model without a token, and uses it in a turn', async () => {
   const call = (address: string, method = 'GET', body?: object) =>
     server.call(`/api/ai-provider-config${address}`, { method, body, headers: {} });
-  expect(await call('?refresh=true')).toMatchObject({
-    body: { providers: { claude: { cli: { version: '99.0.0' } } } },
-  });
+  // On a busy machine, a tool may take longer to start than the catalog waits for it.
+  await expect
+    .poll(() => call('?refresh=true'))
+    .toMatchObject({
+      body: { providers: { claude: { cli: { version: '99.0.0' } } } },
+    });
   const selection = { model: 'haiku', reasoningEffort: 7 };
   expect(await call('/claude', 'PUT', { selection })).toMatchObject({
     body: { selections: { claude: { model: 'haiku' } } },

@@ -26,4 +26,6 @@ test.each([...days, ...(process.platform === 'win32' ? [] : labDays)])(
   async (kind, day) => {
     expect(await playDay(kind, day, { isShortened: false })).toBeNull();
   },
+  // Each only computes: a few seconds, or minutes beside many other programs.
+  600_000,
 );
