@@ -22,6 +22,8 @@ export interface BrokerTraits {
   cancelsLegsTogether: boolean;
   /** Refuses an order to close more shares than are held and not to be closed by another open one. */
   reservesShares: boolean;
+  /** Orders to close more shares than are held may all fill while the app is closed. */
+  mayOversell: boolean;
   /** Refuses an order beside an open one in the other direction, which it might trade with. */
   refusesWashTrades: boolean;
   /** The day's change in equity is its P&L. Elsewhere it may include deposits. */
@@ -38,6 +40,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     endsDayOrders: false,
     cancelsLegsTogether: false,
     reservesShares: false,
+    mayOversell: false,
     refusesWashTrades: false,
     hasEquityWithoutDeposits: true,
   },
@@ -50,6 +53,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     endsDayOrders: true,
     cancelsLegsTogether: false,
     reservesShares: false,
+    mayOversell: true,
     refusesWashTrades: false,
     hasEquityWithoutDeposits: true,
   },
@@ -62,6 +66,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     endsDayOrders: true,
     cancelsLegsTogether: true,
     reservesShares: true,
+    mayOversell: false,
     refusesWashTrades: true,
     hasEquityWithoutDeposits: false,
   },

@@ -164,6 +164,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Open for the same shares: {{orders}}. This order and those can all fill. Once one has, the app reduces or cancels the rest, if it is connected.',
     he: 'פתוח על אותן מניות: {{orders}}. כל הפקודות האלה יכולות להתבצע. אחרי שאחת מהן מתבצעת, האפליקציה מקטינה או מבטלת את השאר, אם היא מחוברת.',
   },
+  'tradingOrders.takesPlace': {
+    en: 'This order takes the place of {{orders}}.',
+    he: 'הפקודה הזו באה במקום {{orders}}.',
+  },
   'tradingOrders.secondStopEnds': {
     en: 'A second stop loss lasts for one day only, so keep the first one. To move that, edit it in Portfolio, under Orders.',
     he: 'סטופ-לוס שני תקף ליום אחד בלבד, ולכן השאירו את הראשון. כדי להזיז את הראשון, ערכו אותו בלשונית תיק, תחת פקודות.',
