@@ -12,6 +12,8 @@ export interface OrderEditRequest extends Pick<
   /** The price to modify: the trigger of a stop order, else the limit. */
   newPrice: number;
   originalPrice: number;
+  /** How the order was listed before the ticket changed it, and may still be for a moment. */
+  before?: Pick<OrderEditRequest, 'orderId' | 'originalPrice'>;
   /** Where the order works. */
   account?: AccountName;
 }

@@ -33,10 +33,10 @@ export function toEditRequest(
 }
 
 /** Whether the order is still as the edit found it. A strategy or another window may have moved it since. */
-export const isAsEdited = (
-  order: BrokerOrder,
-  { orderId, originalPrice }: OrderEditRequest,
-): boolean => order.orderId === orderId && movablePriceOf(order) === originalPrice;
+export const isAsEdited = (order: BrokerOrder, edit: OrderEditRequest): boolean =>
+  [edit, edit.before].some(
+    (one) => order.orderId === one?.orderId && movablePriceOf(order) === one.originalPrice,
+  );
 
 export interface ExitDistance {
   exit: BrokerOrder;
