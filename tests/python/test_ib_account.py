@@ -82,6 +82,31 @@ class Fills(unittest.TestCase):
                 # The Gateway may list it again: it must not count as a new one.
                 self.assertEqual(ledger.add_fill(report("a.01.01", "20260301 23:30:00 UTC")), 0)
 
+    def test_only_what_nobody_knows_is_estimated(self):
+        terms = {"orderType": "LMT", "tif": "GTC", "outsideRth": True, "orderRef": "", "clientId": 1}
+        terms = {**SHARE, **terms, "totalQuantity": 5, "remaining": 5, "status": "Submitted"}
+        prices = {"price": 10, "lmtPrice": 10, "auxPrice": None}
+        entry, own_exit, sale = (
+            {**terms, **prices, "permId": number, "orderId": number, "action": side, "parentId": parent}
+            for number, side, parent in ((7, "BUY", 0), (8, "SELL", 7), (9, "SELL", 0))
+        )
+        reading = {"orders": [entry, own_exit, sale], "held": {"1": [5, 10]}, "at": 0}
+        bought, sold = report("a.01.01", permId=7), report("b.01.01", permId=9, side="SLD")
+        client = mock.AsyncMock()
+        client.open_orders.return_value = [own_exit]
+        client.executions.return_value = []
+        client.historical_bars.return_value = [{"time": 1, "high": 10, "low": 10}]
+
+        async def count_estimates(fills):
+            file = mock.Mock(load=lambda: {"reading": reading, "fills": fills})
+            account = Account("DU1", 1, Contracts(), lambda: None, file)
+            account.on_message("portfolioValue", {**SHARE, "position": 5, "averageCost": 10})
+            await account._add_unseen_fills(client)
+            return sum("isEstimated" in one for one in account.ledger.executions())
+
+        self.assertEqual(asyncio.run(count_estimates([])), 2)
+        self.assertEqual(asyncio.run(count_estimates([bought, sold])), 0)
+
     def test_an_order_that_ended_during_a_restart_keeps_its_id(self):
         order = {"orderType": "LMT", "lmtPrice": 10, "totalQuantity": 5, "action": "BUY"}
         order = {**SHARE, **order, "permId": 9, "tif": "DAY", "outsideRth": False, "orderRef": ""}

@@ -20,7 +20,8 @@ def at(text):
 def order(number, action, kind, price, outside=True, remaining=100, parent=0):
     terms = {"action": action, "orderType": kind, "price": price, "outsideRth": outside}
     amount = {"remaining": remaining, "totalQuantity": remaining}
-    return {**SHARE, **terms, **amount, "permId": number, "parentId": parent}
+    ids = {"permId": number, "clientId": 1, "orderId": number, "parentId": parent}
+    return {**SHARE, **terms, **amount, **ids}
 
 
 TARGET, STOP = order(1, "SELL", "LMT", 110), order(2, "SELL", "STP LMT", 95, outside=False)
@@ -100,6 +101,27 @@ class UnseenFills(unittest.TestCase):
         ]
         found = self.estimate([("03T10:00", 99), ("03T10:05", 106)], orders=legs)
         self.assertEqual([price for _, price, _, _ in found], [100, 106])
+
+    def test_an_entry_has_filled_if_its_exits_still_wait(self):
+        entry = order(3, "BUY", "LMT", 98)
+        own_stop = order(4, "SELL", "STP LMT", 90, parent=3)
+        orders, fall = [STOP, entry, own_stop], [("02T17:05", 97), ("03T10:00", 94)]
+        bought, sold = ("BOT", 98), ("SLD", 95)
+        for name, prices, listed, fills in (
+            ("a stop-loss has sold as many", fall, [own_stop], [bought, sold]),
+            ("somebody has sold as many elsewhere", fall, [STOP, own_stop], [bought]),
+            ("IB has no prices", None, [own_stop], [bought]),
+            ("only a part has filled", fall, [{**own_stop, "totalQuantity": 40}], []),
+            ("it was cancelled with them", fall, [], []),
+        ):
+            found = self.estimate(prices, 100, orders, listed)
+            self.assertEqual([one[:2] for one in found], fills, name)
+
+    def test_no_exit_fills_without_its_entry(self):
+        entries = order(3, "BUY", "LMT", 98, remaining=11), order(5, "BUY", "LMT", 96, remaining=10)
+        target = order(6, "SELL", "LMT", 105, remaining=10, parent=5)
+        prices = [("03T10:00", 97), ("03T10:05", 106)]
+        self.assertEqual(self.estimate(prices, held=101, orders=[*entries, target]), [])
 
     def test_an_entry_opens_a_position_without_a_result(self):
         entry = order(3, "BUY", "LMT", 98, remaining=50)

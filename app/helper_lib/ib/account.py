@@ -71,6 +71,9 @@ class Account:
             await _unless_refused(self._read_fills(client))
             # Others may arrive while IB sends bars.
             reading, held = deepcopy(self._last_reading), self.portfolio.held_shares()
+            for order in reading["orders"]:
+                # Some may have filled before anybody read the account again.
+                order["remaining"] = self.ledger.open_order(order)["remaining"]
             for fill, realized in await estimate_unseen_fills(client, reading, listed, held):
                 note_fill(self._last_reading, fill, self.ledger.add_fill(fill))
                 commission = {"execId": fill["execId"], "commission": 0, "realizedPnL": realized}

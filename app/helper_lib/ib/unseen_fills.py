@@ -61,8 +61,7 @@ async def estimate_unseen_fills(
     """Returns the fills since an earlier reading that are in no list, each with its realized P&L.
     The open orders and the positions are those of one moment.
     """
-    still_open = {one["permId"] for one in listed}
-    gone = [one for one in reading["orders"] if one["permId"] not in still_open]
+    gone, entered = _find_gone(reading, listed)
     found = []
     for contract in {str(one["conId"]) for one in gone}:
         before, cost = reading["held"].get(contract, _NOTHING_HELD)
@@ -71,10 +70,11 @@ async def estimate_unseen_fills(
         # A split changes what each share has cost, but not the sum. A part of a share is paid out.
         is_split = cost_now != cost and abs(now * cost_now - before * cost) < cost_now
         orders = [one for one in gone if str(one["conId"]) == contract]
-        if abs(unseen) < 1 or is_split:
+        sure = [one for one in orders if one in entered]
+        if (abs(unseen) < 1 or is_split) and not sure:
             continue
-        reached = await _when_reached(client, orders, reading["at"])
-        for reached_at, order in _find_filled(reached, unseen):
+        reached = await _when_reached(client, orders, sure, reading["at"])
+        for reached_at, order in _find_filled(reached, sure, unseen):
             shares = _signed(order)
             is_exit = before * shares < 0
             realized = (cost - order["price"]) * shares if is_exit else 0.0
@@ -82,33 +82,59 @@ async def estimate_unseen_fills(
     return found
 
 
+def _find_gone(reading: Record, listed: List[Record]) -> Tuple[List[Record], List[Record]]:
+    """Returns the orders that may have filled, and the entries among them that surely have."""
+    still_open = {one["permId"]: one["totalQuantity"] for one in listed}
+    orders = [one for one in reading["orders"] if one["remaining"] > 0]
+    entries = {_bracket(one) for one in orders if not one["parentId"]}
+    exits = [one for one in orders if one["parentId"] and _bracket(one) in entries]
+    # They end with their entry. If they still wait for all its shares, it has filled.
+    entered = {
+        _bracket(one) for one in exits if still_open.get(one["permId"]) == one["totalQuantity"]
+    }
+    # An exit that fills after its entry leaves the account as it was.
+    gone = [one for one in orders if one["permId"] not in still_open and one not in exits]
+    return gone, [one for one in gone if _bracket(one) in entered]
+
+
+def _bracket(order: Record) -> Tuple[int, int]:
+    """The order id of its entry, which is unique only for the client that has placed it."""
+    return order["clientId"], order["parentId"] or order["orderId"]
+
+
 def _signed(order: Record) -> float:
     return order["remaining"] if order["action"] == "BUY" else -order["remaining"]
 
 
-def _find_filled(reached: List[Reached], unseen: float) -> Tuple[Reached, ...]:
-    """Returns the fewest orders that trade so many shares together, those first that were reached first.
-    A part of a share may have come or gone without an order.
+def _find_filled(
+    reached: List[Reached], sure: List[Record], unseen: float
+) -> Tuple[Reached, ...]:
+    """Returns those that are sure, and the fewest others with which they trade so many shares, those
+    first that were reached first. A part of a share may have come or gone without an order.
     """
-    for count in range(1, MAX_ORDERS + 1):
-        for some in combinations(reached, count):
-            orders = [order for _, order in some]
+    known = tuple(one for one in reached if one[1] in sure)
+    others = [one for one in reached if one not in known]
+    for count in range(MAX_ORDERS + 1):
+        for some in combinations(others, count):
+            orders = [order for _, order in known + some]
             # One exit of a bracket ends the other.
             legs = {(one["parentId"] or one["permId"], one["action"]) for one in orders}
-            if len(legs) == count and abs(sum(map(_signed, orders)) - unseen) < 1:
-                return some
-    return ()
+            if len(legs) == len(orders) and abs(sum(map(_signed, orders)) - unseen) < 1:
+                return known + some
+    return known
 
 
-async def _when_reached(client: IbClient, orders: List[Record], since: float) -> List[Reached]:
+async def _when_reached(
+    client: IbClient, orders: List[Record], sure: List[Record], since: float
+) -> List[Reached]:
     """Returns when the market was first at the price of each order, the first one first."""
     contract = {name: orders[0][name] for name in ("conId", "symbol", "secType", "currency")}
     days = min(int((time.time() - since) / DAY_SECONDS) + 2, MAX_DAYS)
     try:
         bars = await client.historical_bars({**contract, "exchange": "SMART"}, f"{days} D", "5 mins")
     except IbError:
-        # Without market data, only a single order is beyond doubt.
-        return [(since, one) for one in orders if len(orders) == 1]
+        # Without market data, only a single order is beyond doubt beside those.
+        return [(since, one) for one in orders if one in sure or len(orders) == 1]
     # The bar of the reading itself may be older than the orders, so it comes last.
     later = [bar for bar in bars if bar["time"] > since]
     own = [bar for bar in bars if bar["time"] == since]
