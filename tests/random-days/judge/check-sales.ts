@@ -63,9 +63,11 @@ function isAlone(
     ...fills
       .filter(({ orderRef }) => orderRef !== sale.orderRef)
       .map(({ symbol, time: at }) => ({ symbol, at })),
-    // Two that are sent at the broker's site at the same moment share their reference.
+    // Two that are sent at the broker's site at the same moment share their reference. One at market may fill late,
+    // but exits give way to it at once.
     ...orders
-      .filter(({ id, orderRef }) => orderRef === sale.orderRef && id !== sale.id)
+      .filter(({ id }) => id !== sale.id)
+      .filter((one) => one.orderRef === sale.orderRef || ownPriceOf(one) === null)
       .map(({ symbol, placedAt: at }) => ({ symbol, at })),
     ...entered.map(({ symbol, time: at }) => ({ symbol, at })),
     ...clicks.filter((one) => one !== click),
