@@ -1,8 +1,10 @@
+import type { PlacedOrder } from '../brokers/broker';
 import { sidesOf } from '../strategies';
 import type { Check, Evidence } from '.';
 import { isTold, MAX_EDIT_NEWS_MS } from './check-duties';
 import { couldWork, countOwn } from './moments';
 import { isNear, ownPriceOf } from './prices';
+import { isByHand } from './references';
 
 /** A strategy may wait a minute after its last order. */
 const MAX_WAY_MS = 80_000;
@@ -32,9 +34,12 @@ export const checkMovedStops: Check = (evidence) => {
     const covered = [...look.orders, ...evidence.orders.filter(({ isRefused }) => isRefused)]
       .filter((order) => order.symbol === symbol)
       .filter(({ side }) => side === sidesOf[evidence.plan.direction][1])
-      // The person may be selling them at the next open.
+      // The person may be selling them, at the next open or at a limit. For that, Alpaca reserves them.
       .filter(
-        (order) => ownPriceOf(order) === null || isNear(order.stopPrice, run.ask!.order.stopPrice!),
+        (order) =>
+          ownPriceOf(order) === null ||
+          isNear(order.stopPrice, run.ask!.order.stopPrice!) ||
+          (evidence.plan.account === 'alpaca' && isPlainSale(order)),
       )
       .reduce((sum, { quantity, filled }) => sum + quantity - filled, 0);
     // Whoever has rejected a move isn't asked about the next one.
@@ -46,6 +51,10 @@ export const checkMovedStops: Check = (evidence) => {
         ];
   });
 };
+
+/** Whether a person has sent it, and not as an exit of a bracket or as a stop-loss. */
+const isPlainSale = ({ orderRef, stopPrice, entryId }: PlacedOrder) =>
+  isByHand(orderRef) && stopPrice === null && entryId === null;
 
 /** Whether the window may have run another version, or anybody has changed the symbol's orders, as a split does. */
 function hasMeddled(
