@@ -40,8 +40,13 @@ export function listStrategyOrders({
     const matchedAt = findMatchTime(orderRef);
     const strategy = computer.strategies.list(strategyId, matchedAt, matchedAt)[0]?.plan;
     if (!strategy) return [];
+    const { symbol } = group[0];
+    const runs = computer.runs.filter(
+      (one) => one.strategyId === strategyId && one.symbol === symbol && one.at <= matchedAt,
+    );
     const entries = group.filter(({ side }) => side === sidesOf[plan.direction][0]);
-    const isEntry = entries.length > 0;
+    // If others have sold its shares, its stop-loss may have opened the opposite position, which gets one, too.
+    const isEntry = entries.length > 0 && runs.at(-1)?.ask?.action !== 'protect';
     const own = isEntry ? entries : group;
     const sent = own.find((order) => !isChange(order)) ?? own[0]!;
     const isCancelledAtOnce = computer.person.cancels.some(
@@ -52,15 +57,9 @@ export function listStrategyOrders({
       sent.isRefused ||
       isCancelledAtOnce ||
       (sent.filled === 0 && group.some((order) => order.isRefused));
-    const { symbol } = sent;
     const isStopLoss = !isEntry && sent.stopPrice !== null;
-    const run = computer.runs.findLast(
-      (one) =>
-        one.strategyId === strategyId &&
-        one.symbol === symbol &&
-        one.at <= matchedAt &&
-        one.ask?.action === (isEntry ? 'enter' : isStopLoss ? 'protect' : 'close'),
-    );
+    const action = isEntry ? 'enter' : isStopLoss ? 'protect' : 'close';
+    const run = runs.findLast(({ ask }) => ask?.action === action);
     const known = { orderRef, strategyId, symbol, strategy, matchedAt, run };
     return [{ ...known, isEntry, isStopLoss, sent, isRefused, group }];
   });
