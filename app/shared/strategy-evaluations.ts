@@ -52,8 +52,8 @@ export interface StrategyEvaluationReport {
   result: StrategyEvaluationResult;
   logs: StrategyLogEntry[];
   nextState: Record<string, unknown>;
-  /** Only when the run failed: ends with the line of the code, if that is known. */
-  error?: string;
+  /** Why the run failed, with the line of the code if that is known, or a mistake that it outlived. */
+  error?: string | undefined;
   /** It took too long and was stopped, so it is repeated. */
   isStopped?: boolean;
   /** It has changed its state, or runs once a day: it may not ask for the same again. */

@@ -46,6 +46,8 @@ export interface StrategyModule {
   /** Returns the state with which to go on after a split: `factor` is 2 for two shares in place of one. */
   onSplit?: (state: Record<string, unknown>, factor: number) => unknown;
   metadata?: StrategyModuleMetadata;
+  /** Set once the code has called a function that does nothing here, such as `alert`. */
+  mistake?: string;
 }
 
 /** A strategy, and the symbols on which it runs. */

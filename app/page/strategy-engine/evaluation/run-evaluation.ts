@@ -33,7 +33,8 @@ export function runStrategyEvaluation(
       const result = normalizeStrategyResult(module.metadata?.name, returned);
       return { result, nextState: { ...memory.collect(), ...result.stateUpdates } };
     });
-    return { ok: true, durationMs: durationMs(), result, logs, nextState };
+    const { mistake } = module;
+    return { ok: true, durationMs: durationMs(), result, logs, nextState, error: mistake };
   } catch (error) {
     const message = describeCodeError(error, 'Unknown strategy engine error');
     const title = module.metadata?.name || 'Untitled Strategy';
