@@ -6,8 +6,13 @@ import { isRecord, readText } from './value-readers';
 /** People and tools write a single symbol as a text. */
 const toList = (value: unknown) => (typeof value === 'string' ? [value] : value);
 
-/** Reads a strategy that was stored or sent. What else is wrong, `findSymbolProblem` returns. */
-export function readSymbolLists(strategy: ClientStrategyDocument): ClientStrategyDocument {
+/**
+ * Reads a strategy that was stored or sent. Tools write a null name, but screens need a text or none.
+ * What is wrong with its symbols, `findSymbolProblem` returns.
+ */
+export function readStrategy(stored: ClientStrategyDocument): ClientStrategyDocument {
+  const { name, ...nameless } = stored;
+  const strategy = name === undefined || typeof name === 'string' ? stored : nameless;
   const { symbols, contextSymbols } = strategy;
   if (typeof symbols !== 'string' && typeof contextSymbols !== 'string') return strategy;
   return {

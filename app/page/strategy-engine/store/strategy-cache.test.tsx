@@ -50,6 +50,11 @@ describe('the strategy cache', () => {
     expect(readClientStrategyDocuments()).toEqual([]);
   });
 
+  it('drops a name that no screen could show', () => {
+    localStorage.setItem(strategiesKey, '[{"id":"a","name":null},{"id":"b","name":{}}]');
+    expect(readClientStrategyDocuments()).toStrictEqual([{ id: 'a' }, { id: 'b' }]);
+  });
+
   it('takes over a file edit that kept its date and version', async () => {
     const strategy = { id: 'a', updatedAt: at(1), version: 2 };
     const live = { ...strategy, definition: { executionMode: 'live' as const } };

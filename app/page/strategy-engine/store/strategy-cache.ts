@@ -1,6 +1,7 @@
 /** Caches the server's strategies in the browser, so that the page can start without waiting. */
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { sortStrategiesByUpdatedAt } from '../../../shared/client-strategy-versions';
+import { readStrategy } from '../../../shared/client-strategy-symbols';
 import { isRecord } from '../../../shared/value-readers';
 import { fetchClientStrategies } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
@@ -13,7 +14,9 @@ const cache = createStoredValue({
   key: 'client_strategy_documents_v1',
   changeEvent: 'client-strategy-store-change',
   parse: (stored) =>
-    Array.isArray(stored) ? (stored as ClientStrategyDocument[]).filter(isRecord) : [],
+    Array.isArray(stored)
+      ? (stored as ClientStrategyDocument[]).filter(isRecord).map(readStrategy)
+      : [],
   recover(error) {
     logger.error('Failed to read strategies:', error);
     return [];
