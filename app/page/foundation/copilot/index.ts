@@ -2,6 +2,7 @@ export { AlertProblemText } from './alert-problem-text';
 export { showAlertProblems, useAlertProblems } from './alert-problems';
 export {
   acknowledgeCopilotAlert,
+  acknowledgeCopilotAlerts,
   armCopilotAlert,
   isPastAlertShown,
   loadCopilotAlerts,
