@@ -1,3 +1,5 @@
+import { startTimer } from './timers';
+
 export function sleep(delayMs: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, delayMs));
+  return new Promise((resolve) => startTimer(resolve, delayMs));
 }

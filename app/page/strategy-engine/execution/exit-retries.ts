@@ -5,6 +5,7 @@ import type { StrategyExecutionRecord } from '../../../shared/strategy-execution
 import { isExitElsewhere, isStopLoss } from '../../../shared/strategy-order-rules';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
+import { startTimer, stopTimer, type Timer } from '../../foundation/timers';
 import { countClosable, pendingIntentKey, strategySymbolKey } from './records';
 
 /** How soon an exit that wasn't sent is tried again. */
@@ -75,12 +76,12 @@ export function createExitRetries(
 ) {
   const waiting = new Map<
     string,
-    { record: StrategyExecutionRecord; timer: ReturnType<typeof setTimeout>; delayMs: number }
+    { record: StrategyExecutionRecord; timer: Timer; delayMs: number }
   >();
 
   function cancel(record: StrategyExecutionRecord): void {
     const key = keyOf(record);
-    clearTimeout(waiting.get(key)?.timer);
+    stopTimer(waiting.get(key)?.timer);
     waiting.delete(key);
   }
 
@@ -97,19 +98,19 @@ export function createExitRetries(
     schedule(record: StrategyExecutionRecord, isSoonOver = false): boolean {
       const key = keyOf(record);
       const last = waiting.get(key);
-      clearTimeout(last?.timer);
+      stopTimer(last?.timer);
       const delayMs = last && !isSoonOver ? Math.min(2 * last.delayMs, MAX_RETRY_MS) : RETRY_MS;
       if (!isStillDue(record, now() + delayMs)) {
         waiting.delete(key);
         return false;
       }
-      const timer = setTimeout(() => retry(record), delayMs);
+      const timer = startTimer(() => retry(record), delayMs);
       waiting.set(key, { record, timer, delayMs });
       return true;
     },
 
     stop(): void {
-      for (const { timer } of waiting.values()) clearTimeout(timer);
+      for (const { timer } of waiting.values()) stopTimer(timer);
       waiting.clear();
     },
   };

@@ -1,3 +1,4 @@
+import { startTimer, stopTimer, type Timer } from '../../foundation/timers';
 import type { Desk } from '../desk/desk';
 import { changeItems } from '../list/list-changes';
 import type { QuoteUpdate } from '../types';
@@ -10,12 +11,12 @@ const BETWEEN_FLUSHES_MS = 125;
 /** Batches live prices, and applies the newest of each symbol to its row. */
 export function createQuoteQueue({ list, recentPrices }: Desk) {
   let pending = new Map<string, QuoteUpdate>();
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  let timer: Timer | undefined;
   /** From a monotonic clock: after the system clock is set back, prices would wait. */
   let flushedAt = -Infinity;
 
   function flush(): void {
-    clearTimeout(timer);
+    stopTimer(timer);
     timer = undefined;
     flushedAt = performance.now();
     const updates = pending;
@@ -35,10 +36,10 @@ export function createQuoteQueue({ list, recentPrices }: Desk) {
       const volume = update.volume ?? before?.volume ?? null;
       pending.set(update.symbol, { ...(isOlder ? before : update), volume });
       const wait = BETWEEN_FLUSHES_MS - (performance.now() - flushedAt);
-      timer ??= setTimeout(flush, Math.max(0, wait));
+      timer ??= startTimer(flush, Math.max(0, wait));
     },
     flush,
     /** Drops the pending prices. */
-    stop: () => clearTimeout(timer),
+    stop: () => stopTimer(timer),
   };
 }
