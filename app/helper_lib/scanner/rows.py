@@ -25,6 +25,8 @@ NEWS_COUNT = 8
 NEW_YORK = "America/New_York"
 # Less may be two days' change, since Yahoo loses single days.
 SPLIT_FROM = 1.4
+# Times in seconds reach it in the year 5138. Later ones are in milliseconds, and can't be formatted.
+MAX_TIME = 1e11
 CAP_UNITS = ((1e12, "T"), (1e9, "B"), (1e6, "M"))
 
 
@@ -112,7 +114,7 @@ def _read_news(item: Record) -> Optional[Record]:
         "title": title,
         "link": link,
         "publisher": text(item.get("publisher")),
-        "publishedAt": published and iso_time(published),
+        "publishedAt": iso_time(published) if published and published < MAX_TIME else None,
         "description": text(item.get("summary")),
         "type": text(item.get("type")),
     }
