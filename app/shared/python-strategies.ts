@@ -31,6 +31,11 @@ export type StrategyDeploymentRequest = Partial<
    * there was none. No other is replaced.
    */
   revises?: string;
+  /**
+   * Where to work, as `toHoldingKey` begins. By default, an active strategy stays in its account, and any other
+   * begins in the one that is open.
+   */
+  account?: string;
 };
 
 export interface ClosedTradeEntry {
@@ -86,6 +91,8 @@ export interface PythonStrategyMeta {
   performance?: StrategyPerformanceView;
   /** Only in lists: whether it holds shares, or an entry order may still fill. */
   hasExposure?: boolean;
+  /** Only in lists: its symbol in the account in which it works, as `toHoldingKey` writes it. */
+  heldIn?: string | null;
   /** Only in lists: what keeps it from its work. */
   problem?: CodedText | null;
   /** Only when a single strategy is requested. */

@@ -168,11 +168,12 @@ export function dropPendingEntries(strategyId: string, heldIn: string | null = n
 export function listSignals({
   status = '',
   strategyId = '',
+  heldIn = '',
   limit = MAX_SIGNALS,
 } = {}): StrategySignal[] {
   return readAndExpire()
     .filter((signal) => !status || signal.status === status)
-    .filter((signal) => !strategyId || signal.strategyId === strategyId)
+    .filter((signal) => !strategyId || isOf(signal, { strategyId, heldIn }))
     .slice(-limit)
     .reverse();
 }

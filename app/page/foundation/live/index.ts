@@ -7,5 +7,6 @@ export {
   pendingSignals,
   reloadPendingSignals,
   showSignalsOf,
+  useOpenAccount,
   usePendingSignals,
 } from './pending-signals';
