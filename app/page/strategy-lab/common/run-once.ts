@@ -13,6 +13,7 @@ export function runOnceResultText(
   t: Translate,
 ): string {
   if (error) return t('strategyLab.run.error', { error: translateCodedText(t, error) });
+  if (skipped === 'other-account') return t('strategyLab.run.otherAccount');
   if (skipped) return t('strategyLab.run.skipped', { reason: skipped });
   const signal = signals?.[0];
   if (!signal) return t('strategyLab.run.noSignal', { action: action || 'hold' });

@@ -84,7 +84,9 @@ export function LiveView({
           <Badge tone="warn">{t('strategyLab.ignoreOpenPositionActive')}</Badge>
         )}
       </p>
-      {!lastRun?.outcome.error && <StrategyProblem strategy={strategy} />}
+      {!lastRun?.outcome.error && (
+        <StrategyProblem strategy={strategy} onTradeHere={() => void actions.moveHere(strategy)} />
+      )}
       {performance && <Performance performance={performance} />}
       {lastRun && <RunResult outcome={lastRun.outcome} />}
       <div className="flex gap-2">

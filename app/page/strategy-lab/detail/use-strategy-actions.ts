@@ -6,11 +6,11 @@ import type {
 } from '../../../shared/python-strategies';
 import {
   fetchStrategyPerformance,
-  postStrategyDeploy,
   postStrategyUndeploy,
   removePythonStrategy,
   requestErrorText,
 } from '../../foundation/api';
+import { deployHere, moveHere } from '../common/deploy-here';
 import { runOnce, type RunOutcome } from '../common/run-once';
 
 export type StrategyChange = Partial<PythonStrategyMeta> & { id: string };
@@ -41,7 +41,9 @@ export function useStrategyActions(id: string, { onChanged, onDeleted }: Strateg
     lastRun,
     remove: () => attempt('Delete failed.', () => removePythonStrategy(id).then(onDeleted)),
     deployStrategy: (request: StrategyDeploymentRequest) =>
-      attempt('Deploy failed.', () => postStrategyDeploy(id, request).then(onChanged)),
+      attempt('Deploy failed.', () => deployHere(id, request).then(onChanged)),
+    moveHere: (strategy: PythonStrategyMeta) =>
+      attempt('Deploy failed.', () => moveHere(strategy).then(onChanged)),
     deactivate: () => attempt('Undeploy failed.', () => postStrategyUndeploy(id).then(onChanged)),
     runNow: async () => {
       setIsBusy(true);

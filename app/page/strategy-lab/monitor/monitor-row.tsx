@@ -108,7 +108,12 @@ export function MonitorRow({
           )}
         </span>
         {outcome && <RunResult outcome={outcome} />}
-        {!outcome?.error && <StrategyProblem strategy={strategy} />}
+        {!outcome?.error && (
+          <StrategyProblem
+            strategy={strategy}
+            onTradeHere={() => void monitor.moveHere(strategy)}
+          />
+        )}
       </div>
       {isRunning && logOpenId === id && <ActivityLog strategyId={id} />}
     </li>

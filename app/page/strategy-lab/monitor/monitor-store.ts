@@ -1,5 +1,7 @@
+import type { PythonStrategyMeta } from '../../../shared/python-strategies';
 import { postStrategyUndeploy, requestErrorText } from '../../foundation/api';
 import { createStore } from '../../foundation/store';
+import { moveHere } from '../common/deploy-here';
 import { refreshDeployments, reloadStrategies } from '../common/deployments';
 import { runOnce, type RunOutcome } from '../common/run-once';
 
@@ -32,19 +34,25 @@ export function createMonitor() {
     store.set({ runningId: null });
   }
 
-  async function deactivate(id: string): Promise<void> {
+  async function change(id: string, changing: Promise<unknown>, failure: string): Promise<void> {
     store.set({ runningId: id });
     try {
-      await postStrategyUndeploy(id);
+      await changing;
       store.set({ confirmingId: null });
       await reloadStrategies();
     } catch (error) {
-      showResult(id, { error: requestErrorText(error, 'Undeploy failed.') });
+      showResult(id, { error: requestErrorText(error, failure) });
     }
     store.set({ runningId: null });
   }
 
-  return { store, run, deactivate };
+  return {
+    store,
+    run,
+    deactivate: (id: string) => change(id, postStrategyUndeploy(id), 'Undeploy failed.'),
+    moveHere: (strategy: PythonStrategyMeta) =>
+      change(strategy.id, moveHere(strategy), 'Deploy failed.'),
+  };
 }
 
 export type Monitor = ReturnType<typeof createMonitor>;

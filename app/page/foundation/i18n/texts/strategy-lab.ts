@@ -164,7 +164,16 @@ export const strategyLabTexts = defineTexts({
   },
   'strategyLab.run.noSignal': { en: 'No signal ({{action}})', he: 'אין איתות ({{action}})' },
   'strategyLab.run.skipped': { en: 'Skipped: {{reason}}', he: 'דילוג: {{reason}}' },
+  'strategyLab.run.otherAccount': {
+    en: 'Not run: it has nothing to close here.',
+    he: 'לא הורצה: אין לה כאן מה לסגור.',
+  },
   'strategyLab.run.error': { en: 'Error: {{error}}', he: 'שגיאה: \u2068{{error}}\u2069' },
+
+  'strategyLab.worksElsewhere': {
+    en: 'It works in another account: {{account}}. Here, it only closes its own positions.',
+    he: 'האסטרטגיה פועלת בחשבון אחר: \u2068{{account}}\u2069. כאן היא רק סוגרת פוזיציות שפתחה בעצמה.',
+  },
 
   'strategyLab.perf.title': { en: 'Active performance', he: 'ביצועים בפועל' },
   'strategyLab.perf.sinceDeploy': { en: 'since activated', he: 'מאז ההפעלה' },
