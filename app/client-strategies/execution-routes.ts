@@ -113,9 +113,12 @@ export function registerExecutionRoutes(
     '/api/client-strategy-executions',
     answerWith(async ({ query }): Promise<StrategyExecutionListReply> => {
       const strategyId = readText(query['strategyId']);
-      const executions = (await log.readAll())
-        .filter((entry) => !strategyId || entry.strategyId === strategyId)
-        .sort((first, second) => timeOf(second) - timeOf(first));
+      const executions: StrategyExecutionLogEntry[] = [];
+      for await (const entry of log.readNewestFirst()) {
+        if (strategyId && entry.strategyId !== strategyId) continue;
+        if (executions.push(entry) === HIGHEST_LIMIT) break;
+      }
+      executions.reverse().sort((first, second) => timeOf(second) - timeOf(first));
       return {
         success: true,
         executions: executions.slice(0, readLimit(query['limit'])),

@@ -7,6 +7,7 @@ import {
   DamagedFileError,
   isDiskFull,
   readJsonFile,
+  readLinesFromEnd,
   readTextFile,
   readTextFileSync,
   replaceFile,
@@ -93,10 +94,24 @@ test('serializes all changes to a file', async () => {
   expect(await readTextFile(file)).toBe('last');
 });
 
+async function linesOf(file: string): Promise<string[]> {
+  const lines: string[] = [];
+  for await (const line of readLinesFromEnd(file)) lines.push(line);
+  return lines;
+}
+
+test('reads the lines of a long file from its end', async () => {
+  const file = inFolder('long.txt');
+  const lines = ['first', '', 'ש'.repeat(700_000), 'after', 'x'.repeat(3_000_000), 'é', ''];
+  writeFileSync(file, lines.join('\n'));
+  expect(await linesOf(file)).toEqual(lines.reverse());
+  expect(await linesOf(inFolder('none.txt'))).toEqual([]);
+});
+
 test('appends a line, also after a truncated one', async () => {
   const file = inFolder('logs/runs.jsonl');
   const counted = Array.from({ length: 5 }, () =>
-    appendLine(file, (text) => String(text?.split('\n').length ?? 0)),
+    appendLine(file, async () => String((await linesOf(file)).length)),
   );
   await Promise.all(counted);
   expect(readFileSync(file, 'utf8')).toBe('0\n2\n3\n4\n5\n');

@@ -3,7 +3,7 @@
  * the last line of a log. Use either the async or the sync functions for a file, not both.
  */
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { appendFile, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codedText } from '../shared/coded-texts';
@@ -67,6 +67,38 @@ export async function readTextFile(file: string): Promise<string | null> {
   }
 }
 
+/** How much of a file `readLinesFromEnd` reads at once. */
+const CHUNK_BYTES = 2 ** 16;
+
+/**
+ * Yields the lines of a file of any length, the last one first, and reads only as much as is asked for. After a
+ * final line break, the last line is empty. Yields nothing when there is no file.
+ */
+export async function* readLinesFromEnd(file: string): AsyncGenerator<string> {
+  const handle = await retryWhileHeld(() => open(file)).catch(nullWhenMissing);
+  if (!handle) return;
+  try {
+    /** What has been read of the line that begins further up. */
+    let rest: Buffer[] = [];
+    for (let { size: start } = await handle.stat(); start > 0;) {
+      const length = Math.min(start, CHUNK_BYTES);
+      start -= length;
+      const { buffer, bytesRead } = await handle.read(Buffer.alloc(length), 0, length, start);
+      if (bytesRead < length) throw new Error(`${file} was cut off while it was read.`);
+      const end = start > 0 ? buffer.indexOf('\n') : 0;
+      if (end < 0) {
+        rest.unshift(buffer);
+        continue;
+      }
+      const lines = Buffer.concat([buffer, ...rest]).toString('utf8', start > 0 ? end + 1 : 0);
+      rest = [buffer.subarray(0, end)];
+      yield* lines.split('\n').reverse();
+    }
+  } finally {
+    await handle.close();
+  }
+}
+
 /** Returns the parsed file, or undefined when it is missing. Rejects with a `DamagedFileError`. */
 export async function readJsonFile(file: string): Promise<unknown> {
   return parseJson(file, await readTextFile(file));
@@ -125,17 +157,35 @@ export function updateFile(
 }
 
 /**
- * Appends a line without rewriting the file. `makeLine` receives the current content, or null for a
- * missing file. After a truncated last line, the new one starts on a line of its own.
+ * Appends a line without rewriting the file. Other changes to it are queued while `makeLine` runs. After a
+ * truncated last line, the new one starts on a line of its own.
  */
-export function appendLine(file: string, makeLine: (text: string | null) => string): Promise<void> {
+export function appendLine(file: string, makeLine: () => string | Promise<string>): Promise<void> {
   return runAlone(file, async () => {
-    const text = await retryWhileHeld(() => readTextFile(file));
-    const line = `${makeLine(text)}\n`;
+    const line = `${await makeLine()}\n`;
     assertDataFolder(file);
     await mkdir(path.dirname(file), { recursive: true });
-    const added = text && !text.endsWith('\n') ? `\n${line}` : line;
+    const added = (await endsWithinLine(file)) ? `\n${line}` : line;
     await retryWhileHeld(() => appendFile(file, added, { flush: true }));
+  });
+}
+
+async function endsWithinLine(file: string): Promise<boolean> {
+  for await (const last of readLinesFromEnd(file)) return last !== '';
+  return false;
+}
+
+/** Renames a file that has grown longer than that, after all queued changes. The next one begins a new file. */
+export function setAsideLongFile(
+  file: string,
+  maxBytes: number,
+  findName: () => Promise<string>,
+): Promise<void> {
+  return runAlone(file, async () => {
+    const size = (await stat(file).catch(nullWhenMissing))?.size ?? 0;
+    if (size <= maxBytes) return;
+    const aside = await findName();
+    await retryWhileHeld(() => rename(file, aside));
   });
 }
 
@@ -148,7 +198,8 @@ function parseJson(file: string, text: string | null): unknown {
   }
 }
 
-function nullWhenMissing(error: unknown): null {
+/** Handles the error of a file or folder that may be missing, and rethrows any other. */
+export function nullWhenMissing(error: unknown): null {
   const { code, path: file = '' } = error as NodeJS.ErrnoException;
   if (code !== 'ENOENT') throw error;
   assertDataFolder(file);
