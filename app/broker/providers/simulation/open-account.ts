@@ -43,7 +43,7 @@ export function openSimulationAccount(
 
     listFills: (since) =>
       read(async (state) => {
-        const fills = await keeper.listFills(state);
+        const fills = await keeper.listFills(state, since);
         return fills.filter(({ execTime }) => Date.parse(execTime) >= since);
       }),
 
