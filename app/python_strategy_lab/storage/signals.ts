@@ -165,28 +165,35 @@ export function dropPendingEntries(strategyId: string, heldIn: string | null = n
 }
 
 /** Newest first. Marks the pending signals that are overdue as expired. */
-export function listSignals({
-  status = '',
-  strategyId = '',
-  heldIn = '',
-  limit = MAX_SIGNALS,
-} = {}): StrategySignal[] {
-  return readAndExpire()
+export function listSignals(
+  { status = '', strategyId = '', heldIn = '', limit = MAX_SIGNALS } = {},
+  signals = readAndExpire(),
+): StrategySignal[] {
+  return signals
     .filter((signal) => !status || signal.status === status)
     .filter((signal) => !strategyId || isOf(signal, { strategyId, heldIn }))
     .slice(-limit)
     .reverse();
 }
 
-/** Whether an entry is pending, or approved and not expired: the user may still be sending its order. */
-export function hasActiveEntry(filter: Parameters<typeof listSignals>[0]): boolean {
-  return listSignals(filter).some(
-    (signal) =>
-      signal.kind === 'entry' &&
-      (signal.status === 'pending' || signal.status === 'approved') &&
-      !isOverdue(signal, Date.now()),
-  );
+type SignalFilter = Parameters<typeof listSignals>[0];
+
+/**
+ * Returns whether an entry is pending, or approved and not expired: the user may still be sending its order. The
+ * file is read once for all calls, since live prices wait meanwhile.
+ */
+export function createEntryCheck(): (filter: SignalFilter) => boolean {
+  let signals: StrategySignal[] | undefined;
+  return (filter) =>
+    listSignals(filter, (signals ??= readAndExpire())).some(
+      (signal) =>
+        signal.kind === 'entry' &&
+        (signal.status === 'pending' || signal.status === 'approved') &&
+        !isOverdue(signal, Date.now()),
+    );
 }
+
+export const hasActiveEntry = (filter: SignalFilter) => createEntryCheck()(filter);
 
 /** Works on a signal of any status. Returns null for an unknown id. */
 export function ackSignal(id: string, status: unknown): StrategySignal | null {
