@@ -25,6 +25,8 @@ export function PortfolioTab() {
       onSelectSymbol: (symbol: string) => selectSymbol(desk, toListedSymbol(desk, symbol)),
       onEditOrder: (order: OrderEditRequest) => editOrder(desk, order),
       onOrderCancelled: (orderId: OrderId) => markOrderCancelled(desk, orderId),
+      fetchPreviousClose: (symbol: string) =>
+        desk.readInBackground(symbol, () => fetchCloseBeforeToday(symbol)),
     }),
     [desk],
   );
@@ -50,7 +52,6 @@ export function PortfolioTab() {
         externalOrders={trades && broker.activeOrders}
         ordersError={broker.tradesError && translateCodedText(t, broker.tradesError)}
         trades={trades}
-        fetchPreviousClose={fetchCloseBeforeToday}
       />
     </div>
   );

@@ -180,6 +180,7 @@ it('tells that the price of another symbol is from before an outage, until its n
     pairs,
     socket,
     requests: new Map(),
+    readInBackground: desk.readInBackground,
     read: () => new Promise(() => undefined),
     getBars: () => spy.bars,
     change: (pair, change) =>

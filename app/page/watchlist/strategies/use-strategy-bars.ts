@@ -11,7 +11,7 @@ import { changeSeries, keepSeries } from './strategy-series';
  * Loads the history of each series that strategies and alerts read, also while the user is idle. Live bars
  * are appended to it.
  */
-export function useStrategyBars({ strategies, list, connection }: Desk): void {
+export function useStrategyBars({ strategies, list, connection, readInBackground }: Desk): void {
   const pairs = useStore(strategies, (state) => state.strategyPairs);
   const socket = useStore(connection, (state) => state.socket);
   const isConnected = useStore(connection, (state) => state.isConnected);
@@ -30,6 +30,7 @@ export function useStrategyBars({ strategies, list, connection }: Desk): void {
       pairs: kept,
       socket,
       requests,
+      readInBackground,
       read({ symbol, barSize }, day, forceRefresh) {
         const previousClose = list.get().items.get(symbol)?.previousClose;
         return fetchBackgroundOhlc(symbol, day, barSize, previousClose, forceRefresh);
@@ -46,5 +47,5 @@ export function useStrategyBars({ strategies, list, connection }: Desk): void {
       stopReading();
       stopRepairing();
     };
-  }, [strategies, list, pairs, socket, isConnected, requests]);
+  }, [strategies, list, pairs, socket, isConnected, requests, readInBackground]);
 }
