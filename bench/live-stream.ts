@@ -34,8 +34,12 @@ async function hear<Message>(child: ChildProcess): Promise<Message> {
 
 const market = start('market.ts');
 Object.assign(process.env, await hear<NodeJS.ProcessEnv>(market), { BROKER_PROFILE: 'simulation' });
-const { createMarketDataProviders, createMarketDataRouter, MarketDataStreamManager } =
-  await import('../app/market_data');
+const {
+  createLiveChannel,
+  createMarketDataProviders,
+  createMarketDataRouter,
+  MarketDataStreamManager,
+} = await import('../app/market_data');
 
 /** Bars aren't throttled, so they measure the latency through the server. */
 const probe: MarketDataProvider = {
@@ -64,7 +68,7 @@ const { httpServer } = createHttpApplication();
 const channel = createEventChannel({ httpServer, isAllowedOrigin: () => true });
 let prices = 0;
 const streams = new MarketDataStreamManager({
-  io: channel,
+  io: createLiveChannel(channel),
   router: {
     getHistoricalBars: (request, signal) => router.getHistoricalBars(request, signal),
     selectRealtimeProvider: (request) =>

@@ -1,6 +1,7 @@
 /** A page that subscribes to many symbols and counts what it receives. */
 import { hrtime } from 'node:process';
 import { io, type Socket } from 'socket.io-client';
+import { takeLiveMessages } from '../../app/page/foundation/api/take-live-messages';
 import type { PageToServerEvents, ServerToPageEvents } from '../../app/shared/event-channel';
 
 export interface PageTask {
@@ -27,6 +28,7 @@ function follow({ address, symbols, barSize, barSeconds, probe }: PageTask): voi
   const page: Socket<ServerToPageEvents, PageToServerEvents> = io(address, {
     transports: ['websocket'],
   });
+  takeLiveMessages(page);
   const last = new Map<string, number>();
   let report: PageReport;
   const begin = () => {

@@ -2,6 +2,7 @@ import { io, type Socket } from 'socket.io-client';
 import type { PageToServerEvents, ServerToPageEvents } from '../../../shared/event-channel';
 import { apiOrigin } from './api-origin';
 import { serverLink } from './server-link';
+import { takeLiveMessages } from './take-live-messages';
 
 export type ApiSocket = Socket<ServerToPageEvents, PageToServerEvents>;
 
@@ -13,5 +14,6 @@ export function createApiSocket(): ApiSocket {
   const socket: ApiSocket = io(apiOrigin, { forceNew: true });
   socket.on('connect', () => serverLink.set({ isUnreachable: false }));
   socket.on('connect_error', () => serverLink.set({ isUnreachable: true }));
+  takeLiveMessages(socket);
   return socket;
 }
