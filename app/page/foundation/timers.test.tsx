@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { runOverdueTimers, startTimer, stopTimer } from './timers';
 
-it('a message runs the overdue timers of a hidden tab, and those that they start', async () => {
+it('a message runs the overdue timers of a hidden tab, and the next one those that they start', () => {
   const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   // The browser holds back all of them.
   let count = 0;
@@ -14,9 +14,8 @@ it('a message runs the overdue timers of a hidden tab, and those that they start
   startTimer(() => ran.push('later'), 60_000);
   stopTimer(startTimer(() => ran.push('stopped'), 0));
   runOverdueTimers();
-  await Promise.resolve();
+  expect(ran).toEqual(['first']);
   runOverdueTimers();
-  await Promise.resolve();
   expect(ran).toEqual(['first', 'second']);
   native.mockRestore();
   hidden.mockRestore();

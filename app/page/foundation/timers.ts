@@ -20,14 +20,12 @@ export function stopTimer(timer: Timer | undefined): void {
   if (timer !== undefined) timers.delete(timer);
 }
 
-/** Call it when a message arrives. They run after its listeners. */
 export function runOverdueTimers(): void {
   if (!document.hidden) return;
-  queueMicrotask(() => {
-    for (const [timer, { run, dueAt }] of timers) {
-      if (dueAt > performance.now()) continue;
-      stopTimer(timer);
-      run();
-    }
-  });
+  for (const [timer, { run, dueAt }] of [...timers]) {
+    // An earlier one may have stopped it.
+    if (dueAt > performance.now() || !timers.has(timer)) continue;
+    stopTimer(timer);
+    run();
+  }
 }

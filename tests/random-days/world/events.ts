@@ -85,8 +85,6 @@ export class PageSocket extends Listeners {
   connection: ServerConnection | null = null;
   private count = 0;
   private cancelAttempt: (() => void) | null = null;
-  /** Only hidden tabs need it. */
-  readonly onAny = () => undefined;
 
   constructor(
     private readonly name: string,

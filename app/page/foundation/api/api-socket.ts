@@ -1,6 +1,7 @@
 import { io, type Socket } from 'socket.io-client';
 import type { PageToServerEvents, ServerToPageEvents } from '../../../shared/event-channel';
 import { apiOrigin } from './api-origin';
+import { runOverdueTimers } from '../timers';
 import { serverLink } from './server-link';
 import { takeLiveMessages } from './take-live-messages';
 
@@ -14,6 +15,6 @@ export function createApiSocket(): ApiSocket {
   const socket: ApiSocket = io(apiOrigin, { forceNew: true });
   socket.on('connect', () => serverLink.set({ isUnreachable: false }));
   socket.on('connect_error', () => serverLink.set({ isUnreachable: true }));
-  takeLiveMessages(socket);
+  takeLiveMessages(socket, runOverdueTimers);
   return socket;
 }

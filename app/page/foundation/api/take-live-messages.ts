@@ -3,9 +3,12 @@ import type { PageToServerEvents, ServerToPageEvents } from '../../../shared/eve
 
 /**
  * Takes live messages in batches, the next one when the last has been handled. The listeners are
- * called as if each message had come by itself.
+ * called as if each message had come by itself, and `onHandled` after them.
  */
-export function takeLiveMessages(socket: Socket<ServerToPageEvents, PageToServerEvents>): void {
+export function takeLiveMessages(
+  socket: Socket<ServerToPageEvents, PageToServerEvents>,
+  onHandled = () => {},
+): void {
   const take = () =>
     socket.emit('take-live-messages', (messages) => {
       // In a microtask each, so that one that throws doesn't stop the others.
@@ -15,6 +18,7 @@ export function takeLiveMessages(socket: Socket<ServerToPageEvents, PageToServer
             (listener as (data: unknown) => void)(event);
         });
       }
+      queueMicrotask(onHandled);
       queueMicrotask(take);
     });
   socket.on('connect', take);

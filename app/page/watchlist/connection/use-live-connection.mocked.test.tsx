@@ -17,7 +17,6 @@ const socket = vi.hoisted(() => {
       listeners.set(event, [...(listeners.get(event) ?? []), listener]),
     off: (event?: string) => (event ? undefined : listeners.clear()),
     emit: () => undefined,
-    onAny: () => undefined,
     disconnect() {
       socket.receive('disconnect');
       return this as unknown as ApiSocket;

@@ -4,7 +4,6 @@ import { createApiSocket } from '../../foundation/api';
 import { IdleDataSaverContext } from '../../foundation/idle';
 import { createLogger } from '../../foundation/logger';
 import { sleep } from '../../foundation/sleep';
-import { runOverdueTimers } from '../../foundation/timers';
 import type { Desk } from '../desk/desk';
 import { restoreLiveData } from './restore-live-data';
 
@@ -28,7 +27,6 @@ async function findGuest(desk: Desk, hasWindow: boolean): Promise<void> {
 function openConnection(desk: Desk): () => void {
   const { connection, subscriptions } = desk;
   const socket = createApiSocket();
-  socket.onAny(runOverdueTimers);
   socket.on('connect', () => {
     logger.info('Socket connected:', socket.id);
     connection.set({ isConnected: true, feed: 'active' });
