@@ -25,12 +25,25 @@ const loadProgram = defineProgram<{ startServer: typeof startServer }>(
 const realRequire = createRequire(import.meta.url);
 
 /** Files are real, but written at once: how long a disk takes must not decide on what comes first. */
-const promptFiles = Object.fromEntries(
-  Object.keys(fs.promises).map((name) => {
-    const operation = fs[`${name}Sync` as keyof typeof fs] as (...given: unknown[]) => unknown;
-    return [name, async (...given: unknown[]) => operation(...given)];
-  }),
-);
+const promptFiles = {
+  ...Object.fromEntries(
+    Object.keys(fs.promises).map((name) => {
+      const operation = fs[`${name}Sync` as keyof typeof fs] as (...given: unknown[]) => unknown;
+      return [name, async (...given: unknown[]) => operation(...given)];
+    }),
+  ),
+  open: async (file: string) => {
+    const handle = fs.openSync(file, 'r');
+    return {
+      stat: async () => fs.fstatSync(handle),
+      read: async (buffer: Buffer, offset: number, length: number, position: number) => ({
+        buffer,
+        bytesRead: fs.readSync(handle, buffer, offset, length, position),
+      }),
+      close: async () => fs.closeSync(handle),
+    };
+  },
+};
 
 export type DayServer = Awaited<ReturnType<typeof startDayServer>>;
 
