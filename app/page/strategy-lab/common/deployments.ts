@@ -5,7 +5,6 @@ import { translateCodedText, translateStarter, useI18n } from '../../foundation/
 import { reloadPendingSignals } from '../../foundation/live';
 import { showBellEntries } from '../../foundation/notifications';
 import { createStore, useStore } from '../../foundation/store';
-import { trackLatest } from '../../foundation/track-latest';
 
 const POLL_MS = 15_000;
 
@@ -14,13 +13,18 @@ const store = createStore<{ deployments: PythonStrategyMeta[] | null }>({ deploy
 
 export const useDeployments = () => useStore(store, ({ deployments }) => deployments);
 
-const nextRefresh = trackLatest();
+let requestCount = 0;
+/** The request that brought the displayed list. */
+let shownRequest = 0;
 
 /** A failed refresh keeps the previous list. */
 export async function refreshDeployments(): Promise<void> {
-  const isLatest = nextRefresh();
+  const request = ++requestCount;
   const deployments = await fetchDeployments().catch(() => null);
-  if (deployments && isLatest()) store.set({ deployments });
+  // A slow server may reply after the next poll has begun: only a newer list outdates this one.
+  if (!deployments || request < shownRequest) return;
+  shownRequest = request;
+  store.set({ deployments });
 }
 
 /** Call it after a change to a strategy: the server may have dropped its pending signal. */

@@ -38,7 +38,10 @@ export function createMonitor() {
     store.set({ runningId: id });
     try {
       await changing;
-      store.set({ confirmingId: null });
+      // The user may have asked to stop another one meanwhile.
+      store.set(({ confirmingId }) => ({
+        confirmingId: confirmingId === id ? null : confirmingId,
+      }));
       await reloadStrategies();
     } catch (error) {
       showResult(id, { error: requestErrorText(error, failure) });
