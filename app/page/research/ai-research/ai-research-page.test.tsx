@@ -216,6 +216,7 @@ it('a new briefing doesn’t take the place of a saved one that was opened meanw
   await reply('stream/1', endOfJob('Of today'));
   await expect.element(page.getByRole('button', { name: 'Regenerate' })).toBeEnabled();
   await sees('Of last week');
+  await sees('The new briefing is finished.');
 });
 
 it('renders no HTML or script links, and keeps the briefing when a stream breaks off', async () => {

@@ -38,9 +38,9 @@ interface ResearchBriefingPanelProps {
 }
 
 export function ResearchBriefingPanel({ symbol, briefing, choices }: ResearchBriefingPanelProps) {
-  const { record, citations, isWriting, isOpening, phase, jobProvider, error, historyOpen } =
-    useStore(briefing.store);
-  const loading = isWriting || isOpening;
+  const state = useStore(briefing.store);
+  const { record, citations, phase, jobProvider, error, historyOpen } = state;
+  const loading = state.isWriting || state.isOpening;
   const { provider, language, focusText } = useStore(choices);
   const shown = record?.briefingMarkdown?.trim() ? record : null;
   const generateLabel = shown ? 'Regenerate' : 'Generate Briefing';
@@ -79,6 +79,9 @@ export function ResearchBriefingPanel({ symbol, briefing, choices }: ResearchBri
         onChange={(focusText) => choices.set({ focusText })}
       />
       <Notice>{error}</Notice>
+      <Notice tone="neutral">
+        {state.isNewInHistory && 'The new briefing is finished. Open it from the history.'}
+      </Notice>
       {!shown && !loading && !error && (
         <Placeholder>
           Generate a deep, sourced briefing combining recent web search with the live market

@@ -25,6 +25,8 @@ const initialState = {
   selectedId: null as string | null,
   /** A job is running. */
   isWriting: false,
+  /** The latest job's briefing waits in the history, since the user has opened another one. */
+  isNewInHistory: false,
   /** A saved briefing is being fetched. */
   isOpening: false,
   phase: null as ResearchBriefingJob['phase'] | null,
@@ -88,6 +90,7 @@ export function createBriefing({ symbol, choices, signal, readContext }: Briefin
       trackJob('success', { result_bucket: wordCountBucket(result.wordCount) });
       // The user may be reading another one by now. The history has both.
       if (isWanted()) show(result);
+      else store.set({ isNewInHistory: true });
     } else if (error) {
       failJob(error);
     }
@@ -102,6 +105,7 @@ export function createBriefing({ symbol, choices, signal, readContext }: Briefin
     const { provider, language, focusText } = choices.get();
     store.set({
       isWriting: true,
+      isNewInHistory: false,
       error: null,
       phase: 'queued',
       citations: [],
@@ -147,7 +151,7 @@ export function createBriefing({ symbol, choices, signal, readContext }: Briefin
   async function openSavedBriefing(id: string): Promise<void> {
     const isCurrent = nextShown();
     const chosen = choices.get();
-    store.set({ historyOpen: false, isOpening: true, error: null });
+    store.set({ historyOpen: false, isOpening: true, isNewInHistory: false, error: null });
     try {
       const record = await apiHttp.get<ResearchBriefingRecord>(
         `${BRIEFINGS_PATH}/${symbolPath}/${encodeURIComponent(id)}`,
