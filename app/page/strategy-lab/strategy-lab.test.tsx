@@ -255,6 +255,21 @@ describe('lab window', () => {
     await expect.element(page.getByText('0 active · 1 saved')).toBeVisible();
   });
 
+  it('a late list leaves whoever has gone to the starters there, also at the next visit', async () => {
+    const starters = page.getByRole('tab', { name: 'Ready-made strategies' });
+    for (const visit of [1, 2]) {
+      const list = lateReply();
+      replies['GET /'] = list.reply;
+      openLab();
+      await starters.click();
+      list.send({ strategies: Array(visit).fill(saved) });
+      await expect.element(page.getByText(`0 active · ${visit} saved`)).toBeVisible();
+      await expect.element(starters).toHaveAttribute('aria-selected', 'true');
+      show(<StrategyLabModal open={false} onClose={() => {}} defaultSymbol="" />);
+      await expect.element(starters).not.toBeInTheDocument();
+    }
+  });
+
   it('an added starter doesn’t take the place of a strategy that was opened meanwhile', async () => {
     replies['GET /'] = { strategies: [saved] };
     openLab();

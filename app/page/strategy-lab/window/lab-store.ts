@@ -84,12 +84,9 @@ export function createLab() {
     open: () => {
       let isOpen = true;
       // One may have been added since the window was closed.
-      store.set({ selectedId: null });
-      const tabBefore = store.get().tab;
+      store.set({ selectedId: null, tab: 'mine' });
       void load().then((strategies) => {
-        // The user may have selected a tab meanwhile.
-        if (!isOpen || !strategies || store.get().tab !== tabBefore) return;
-        store.set({ tab: strategies.length === 0 ? 'starters' : 'mine' });
+        if (isOpen && strategies?.length === 0) store.set({ tab: 'starters' });
       });
       void aiProviderConfigApi
         .getProviderConfig()
