@@ -47,6 +47,23 @@ test.each<[string, object, string | undefined]>([
   expect(code).toBe(refusal);
 });
 
+test.each([
+  ['is refused in another account', 'simulation SIM-DEMO NKE', 'OTHER_ACCOUNT'],
+  ['goes out in its own', 'ib U1 NKE', undefined],
+  ['goes to the first broker, if there was none', 'simulation model of dip NKE', undefined],
+])('the order of an entry signal %s', async (_, heldIn, code) => {
+  const none = { openOrders: [], completedOrders: [], executions: [], strategyShares: [] };
+  const trades = { success: true, broker: 'ib', ...none };
+  const account = { success: true, accountId: 'U1', positions: [] };
+  const read = async () => ({ account, trades }) as never;
+  const sent = assertEntersOnce({ read }, { symbol: 'NKE', orderRef: 'PYSTRAT-now' }, () => [
+    { ...signals[0]!, symbol: 'NKE', heldIn },
+  ]);
+  expect(await sent.catch((error: object) => error)).toEqual(
+    code && expect.objectContaining({ code, outcome: 'notSent' }),
+  );
+});
+
 test('while the signals can’t be read, only the order of one isn’t sent', async () => {
   const send = (orderRef: string) =>
     assertEntersOnce({ read: vi.fn() }, { symbol: 'NKE', orderRef }, () => {

@@ -12,6 +12,7 @@ import { readSignalId, type StrategySignal } from '../shared/python-strategy-sig
 import { createSignalFinder } from '../shared/signal-fills';
 import { findShares } from '../shared/strategy-order-rules';
 import { hasEndedEarly } from '../shared/submitted-orders';
+import { modelPlaceOf, placeOf } from '../strategy-shares';
 import { readWhole } from './open-account';
 import type { BrokerAccount } from './types';
 
@@ -33,8 +34,8 @@ function listAll(readSignals: () => StrategySignal[]): StrategySignal[] {
 }
 
 /**
- * Throws if an order would buy again what its strategy has bought, or still may. Must have the symbol's turn. What
- * the strategy has taken over from the user is no entry.
+ * Throws if an order would buy again what its strategy has bought, or still may, or if it was meant for another
+ * account. Must have the symbol's turn. What the strategy has taken over from the user is no entry.
  */
 export async function assertEntersOnce(
   account: Pick<BrokerAccount, 'read'>,
@@ -46,14 +47,19 @@ export async function assertEntersOnce(
   const findSignal = createSignalFinder(listAll(readSignals));
   const signal = findSignal({ orderRef });
   if (signal?.kind !== 'entry') return;
-  const { trades } = await readWhole(account);
+  const reading = await readWhole(account);
+  const { strategyId, heldIn } = signal;
+  const security = signal.symbol ?? '';
+  const places = [placeOf(reading, security), modelPlaceOf(strategyId, security)];
+  // Until it knows which account is open, the page shows the cards of all.
+  if (heldIn && !places.includes(heldIn)) throw refuse(codedText('OTHER_ACCOUNT'));
+  const { trades } = reading;
   const { openOrders, completedOrders, executions, strategyShares } = trades;
   const orders = [...openOrders, ...completedOrders].filter(isStanding);
   // Alpaca doesn't list a cancelled order, even one that was partially filled.
   if ([...orders, ...executions].some((one) => one.orderRef === orderRef))
     throw refuse(codedText('SIGNAL_USED'));
 
-  const { strategyId } = signal;
   const own = findShares(strategyShares, strategyId, symbol);
   if (own?.shares) throw refuse(codedText('ENTERED_ALREADY', { quantity: own.shares, symbol }));
   const isEntry = (order: BrokerOrder) => {

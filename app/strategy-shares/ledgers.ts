@@ -37,7 +37,7 @@ export const modelAccountId = (strategyId: string | null) => MODEL + strategyId;
 export const isModel = ({ accountId }: AccountReading) => accountId?.startsWith(MODEL) ?? false;
 
 /** Where a strategy holds what it would have traded, while no broker is set up. */
-export const modelPlaceOf = (strategyId: string, symbol: string) =>
+export const modelPlaceOf = (strategyId: string | null, symbol: string) =>
   toHoldingKey({ broker: 'simulation', accountId: modelAccountId(strategyId) }, symbol);
 
 /**
