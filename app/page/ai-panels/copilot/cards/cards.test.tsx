@@ -1,6 +1,7 @@
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { CopilotAlertDraft } from '../../../../shared/copilot-messages';
 import { loadCopilotAlerts, writeCopilotAlerts } from '../../../foundation/copilot';
+import { showSignalsOf } from '../../../foundation/live';
 import {
   ask,
   button,
@@ -147,12 +148,15 @@ describe('strategies', () => {
     stage.routes['dip-2/deploy'] = () => ({
       strategy: { ...revision, deployment: { active: true } },
     });
+    onTestFinished(() => showSignalsOf(''));
+    showSignalsOf('ib DU1 ');
     await button('Activate').click();
     await sees('Dip (2) is running.');
     await expect.element(button('Activate')).not.toBeInTheDocument();
     expect(stage.requestsTo('dip-2/deploy')[1]?.body).toEqual({
       sessionStart: '04:00',
       revises: '',
+      account: 'ib DU1 ',
     });
   });
 

@@ -5,7 +5,7 @@ import {
   postStrategyDeploy,
   postStrategyUndeploy,
 } from '../../../foundation/api';
-import { reloadStrategies } from '../../../strategy-lab';
+import { deployHere, reloadStrategies } from '../../../strategy-lab';
 import type { Copilot } from '../types';
 import { appendMessage } from './conversation';
 import { confirmDraft } from './drafts';
@@ -18,7 +18,8 @@ export function confirmStrategyRun(copilot: Copilot, draft: StrategyRunDraft): P
     const strategy = await (revision
       ? postPythonStrategy(revision)
       : action === 'start'
-        ? postStrategyDeploy(id, deployment)
+        ? // One that runs stays in its account.
+          (draft.strategy.deployment?.active ? postStrategyDeploy : deployHere)(id, deployment)
         : postStrategyUndeploy(id));
     void reloadStrategies();
     const detectedAt = new Date().toISOString();
