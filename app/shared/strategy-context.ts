@@ -185,10 +185,10 @@ export interface StrategyContext extends SymbolFigures {
     isStreaming: boolean;
   };
   /**
-   * `failed` if the account couldn't be read last time: its position may be missing or outdated. `none`
-   * without any broker.
+   * `failed` if the account couldn't be read last time: its position may be missing or outdated. `outdated`
+   * after an absence, until it is read again. `none` without any broker.
    */
-  accountStatus: 'loading' | 'failed' | 'loaded' | 'none';
+  accountStatus: 'loading' | 'failed' | 'outdated' | 'loaded' | 'none';
   /** Whose position, orders and totals these are. Null while unknown. */
   accountName: StrategyAccount | null;
   /** The account's, whoever has bought it. */

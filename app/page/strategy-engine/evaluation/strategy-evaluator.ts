@@ -19,6 +19,7 @@ import {
   type StateMemory,
   type StateOwner,
 } from '../memory/state-memory';
+import { asksOnlyToEnter } from '../orders/asked-orders';
 import { isEntryPending } from '../orders/order-reference';
 import type { StrategyModule, StrategyPlan } from '../types';
 import { placeBeforeClose } from './before-close';
@@ -90,6 +91,7 @@ interface Occasion {
   saved: SavedState;
   setTimes: readonly SetTime[];
   setTime: SetTime | undefined;
+  isExitOnly: boolean;
 }
 
 /** At a set time, code that fails is run again after a while: it may lack a figure. */
@@ -170,7 +172,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
   /** Returns what the console is to tell of the run. */
   function run(entry: Entry, module: StrategyModule, occasion: Occasion): NewEvent[] {
     const { strategy, owner, context, schedule, cadence, evaluationKey, state } = occasion;
-    const { saved, setTimes, setTime } = occasion;
+    const { saved, setTimes, setTime, isExitOnly } = occasion;
     const { generatedAt: at } = context.runtime;
     const report = runStrategy(strategy, module, context, schedule, state);
     const { ok, isStopped = false, nextState: after } = report;
@@ -178,6 +180,9 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     const changedKeys = listChangedKeys(state, after);
     report.asksOnce = changedKeys.length > 0 || setTime !== undefined;
     report.isLate = setTime !== undefined && isLate(setTime.trigger);
+    // After an absence, it decides on an entry again once the account is read. Exits don't wait for that.
+    const isOfBefore = context.accountStatus === 'outdated' && report.asksOnce;
+    if (isOfBefore && asksOnlyToEnter({ strategy, context, report, isExitOnly })) return [];
     // The next price comes at once, and would only repeat what has changed nothing.
     if (ok && (changedKeys.length > 0 || !followsPrices(cadence))) {
       const lastRun = { evaluationKey, at, rules: entry.rules, report: toSavedReport(report) };
@@ -286,7 +291,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       if (earlier) {
         restore(earlier, evaluationKey, generatedAt);
       } else if (isDue && !wait) {
-        const moment = { context, schedule, cadence, evaluationKey, setTimes, setTime };
+        const moment = { context, schedule, cadence, evaluationKey, setTimes, setTime, isExitOnly };
         events = run(entry, module, { ...moment, strategy, owner, saved, state });
       } else if (!module) {
         const details = { version: strategy.version };

@@ -117,7 +117,7 @@ function isForRule({ actions, signal }: StrategyEvaluationResult, side?: string)
 }
 
 /** Whether the match asks to close a position, and not for 0 shares. */
-function asksForExit({ strategy, report }: ClientStrategyEvaluation): boolean {
+function asksForExit({ strategy, report }: Run): boolean {
   const { signal = null, actions = [] } = report?.result ?? {};
   const closesShares = (action: StrategyAction) => {
     const { quantity = 1 } = readDescription(action) ?? {};
@@ -129,8 +129,10 @@ function asksForExit({ strategy, report }: ClientStrategyEvaluation): boolean {
   return actions.some(closesShares) || (isLive && signal === 'exit' && signalsOnly);
 }
 
+type Run = Pick<ClientStrategyEvaluation, 'strategy' | 'context' | 'report' | 'isExitOnly'>;
+
 /** Returns the orders that a match asks for, in its actions or by the entry rule. */
-export function listAskedOrders(run: ClientStrategyEvaluation): AskedOrder[] {
+export function listAskedOrders(run: Run): AskedOrder[] {
   const { strategy, report } = run;
   const { definition } = strategy;
   const result = report?.result;
@@ -192,4 +194,9 @@ export function listAskedOrders(run: ClientStrategyEvaluation): AskedOrder[] {
   if (asksOnly && executionMode !== 'live') return [...asked, { intent: closing }];
   const isForgotten = asked.length === 0 && asksForExit(run);
   return isForgotten ? [{ intent: closing, refusal: codedText('NO_VALID_ORDER') }] : asked;
+}
+
+export function asksOnlyToEnter(run: Run): boolean {
+  const asked = run.report?.result.matched ? listAskedOrders(run) : [];
+  return asked.length > 0 && asked.every(({ intent }) => intent.intent !== 'exit');
 }

@@ -4,7 +4,10 @@ import type { StrategyContext, StrategyPosition } from '../../../shared/strategy
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 
 /** Returns the context with the position that may be traded: its own, if the strategy only looks after that. */
-export const tradedContextOf = ({ context, isExitOnly }: ClientStrategyEvaluation) =>
+export const tradedContextOf = ({
+  context,
+  isExitOnly,
+}: Pick<ClientStrategyEvaluation, 'context' | 'isExitOnly'>) =>
   isExitOnly ? { ...context, position: context.ownPosition } : context;
 
 /**

@@ -238,7 +238,7 @@ it('reports whether the account is loading, can’t be read or is known', () => 
   // The computer has slept since.
   const outdated = { ...account, askedAt: Date.now() - 300_000 };
   expect(build({ account: outdated })).toMatchObject({
-    accountStatus: 'failed',
+    accountStatus: 'outdated',
     position: { position: 7 },
   });
   // Meanwhile, the market may have split the shares.
@@ -262,7 +262,7 @@ it('takes an account for as old as its request, whenever the reply arrives', asy
     return replies[path];
   });
   let delayMs = 90_000;
-  for (const accountStatus of ['failed', 'loaded']) {
+  for (const accountStatus of ['outdated', 'loaded']) {
     await loadBroker(desk, { forceRefresh: true });
     expect(buildSymbolContext(desk, 'AAPL')).toMatchObject({ accountStatus });
     delayMs = 1_000;

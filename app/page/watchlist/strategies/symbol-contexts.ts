@@ -159,8 +159,8 @@ function getAccountStatus({
   const hasFailed = accountFailures.count > 0;
   const hasReplied = (account || hasFailed) && (trades || tradesError !== null);
   if (!hasReplied) return 'loading';
-  const isCurrent = account && isAccountKnown(account) && isOfLast(MAX_READING_AGE_MS, account);
-  return hasFailed || !isCurrent ? 'failed' : 'loaded';
+  if (hasFailed || !account || !isAccountKnown(account)) return 'failed';
+  return isOfLast(MAX_READING_AGE_MS, account) ? 'loaded' : 'outdated';
 }
 
 /** After a change of account, its orders arrive later than its positions. */
