@@ -35,6 +35,8 @@ async function openClients() {
   async function open(prepare?: typeof takeLiveMessages) {
     const socket: Socket<ServerToPageEvents, PageToServerEvents> = io(address, { forceNew: true });
     const heard: LiveMessage[] = [];
+    // As it removes itself, it mustn't hide the message from the next listener.
+    socket.once('live-bar-status', () => undefined);
     for (const name of ['live-tick', 'live-bar', 'live-bar-status'] as const) {
       socket.on(name, (event: unknown) => void heard.push([name, event] as LiveMessage));
     }

@@ -14,8 +14,8 @@ export function takeLiveMessages(
       // In a microtask each, so that one that throws doesn't stop the others.
       for (const [name, event] of messages) {
         queueMicrotask(() => {
-          for (const listener of socket.listeners(name))
-            (listener as (data: unknown) => void)(event);
+          for (const listener of [...socket.listeners(name)])
+            (listener as (data: unknown) => void).call(socket, event);
         });
       }
       queueMicrotask(onHandled);
