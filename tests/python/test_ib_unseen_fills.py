@@ -116,6 +116,8 @@ class UnseenFills(unittest.TestCase):
         ):
             found = self.estimate(prices, 100, orders, listed)
             self.assertEqual([one[:2] for one in found], fills, name)
+        smaller = {**own_stop, "totalQuantity": 40}
+        self.assertEqual(self.estimate(fall, 100, [STOP, entry, smaller], [STOP, smaller]), [])
 
     def test_no_exit_fills_without_its_entry(self):
         entries = order(3, "BUY", "LMT", 98, remaining=11), order(5, "BUY", "LMT", 96, remaining=10)

@@ -86,11 +86,11 @@ def _find_gone(reading: Record, listed: List[Record]) -> Tuple[List[Record], Lis
     """Returns the orders that may have filled, and the entries among them that surely have."""
     still_open = {one["permId"]: one["totalQuantity"] for one in listed}
     orders = [one for one in reading["orders"] if one["remaining"] > 0]
-    entries = {_bracket(one) for one in orders if not one["parentId"]}
+    entries = {_bracket(one): one["totalQuantity"] for one in orders if not one["parentId"]}
     exits = [one for one in orders if one["parentId"] and _bracket(one) in entries]
     # They end with their entry. If they still wait for all its shares, it has filled.
     entered = {
-        _bracket(one) for one in exits if still_open.get(one["permId"]) == one["totalQuantity"]
+        _bracket(one) for one in exits if still_open.get(one["permId"]) == entries[_bracket(one)]
     }
     # An exit that fills after its entry leaves the account as it was.
     gone = [one for one in orders if one["permId"] not in still_open and one not in exits]
