@@ -10,6 +10,7 @@ import {
 import { createTranslate } from '../../foundation/i18n/translate';
 import { refreshWorkspaceStatus } from '../../foundation/layout';
 import { pendingSignals } from '../../foundation/live';
+import { runOverdueTimers } from '../../foundation/timers';
 import { createDesk, type Desk } from '../desk/desk';
 import { initialBroker } from '../desk/states';
 import { applyAccount } from './account';
@@ -225,6 +226,17 @@ describe('the day’s orders', () => {
     await vi.advanceTimersByTimeAsync(10_000);
     expect(state().account?.positions).toHaveLength(1);
     expect(state().activeOrders).toEqual([]);
+
+    // The browser holds back the timers of a hidden tab, until live data runs them.
+    account = readAccount();
+    const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+    const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 10_000);
+    vi.setSystemTime(Date.now() + 10_000);
+    runOverdueTimers();
+    hidden.mockRestore();
+    clock.mockRestore();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(state().account?.positions).toEqual([]);
   });
 
   it('show a failed load at once, and clear the connection error with the next success', async () => {

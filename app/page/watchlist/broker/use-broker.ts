@@ -8,6 +8,7 @@ import {
 } from '../../foundation/api';
 import { listen, showSignalsOf } from '../../foundation/live';
 import { useStore } from '../../foundation/store';
+import { startTimer, stopTimer, type Timer } from '../../foundation/timers';
 import type { Desk } from '../desk/desk';
 import { initialBroker } from '../desk/states';
 import { applyAccount } from './account';
@@ -19,15 +20,20 @@ const POLL_MS = 10_000;
 /** Keeps the account and the day's orders up to date, also while the user is idle. */
 export function useBroker(desk: Desk): void {
   useEffect(() => {
+    let timer: Timer;
+    const poll = () => {
+      timer = startTimer(poll, POLL_MS);
+      void loadBroker(desk, { silent: true });
+    };
     void loadBroker(desk);
-    const timer = setInterval(() => void loadBroker(desk, { silent: true }), POLL_MS);
+    timer = startTimer(poll, POLL_MS);
     // The settings may name another account, which may not even answer.
     const stop = settingsSaves.subscribe(() => {
       desk.broker.set(initialBroker);
       void loadBroker(desk, { forceRefresh: true });
     });
     return () => {
-      clearInterval(timer);
+      stopTimer(timer);
       stop();
     };
   }, [desk]);
