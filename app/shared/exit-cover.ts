@@ -257,22 +257,23 @@ export const shrinkExits = (shares: number, exits: readonly BrokerOrder[]): Redu
   listReductions(exits, fitTogether(shares, exits));
 
 /**
- * Returns how a person's limit orders give way to "Market" at a locked price, so that they close no more than `shares`:
- * the market has left them behind, and all could fill while the app is closed. They would end with the same day. The
- * farthest one, a target, goes last.
+ * Returns how a person's limit orders give way to "Market" at a locked price, so that all that fill before or after it
+ * close no more than `shares`: the market has left them behind, and all could fill while the app is closed. They would
+ * end with the same day. The farthest one, a target, goes last.
  */
 export function replaceLimits(
   shares: number,
   exits: readonly BrokerOrder[],
   locked: Parameters<typeof fillsFirst>[1],
 ): Reduction[] {
+  const ahead = exits.filter((order) => isMarketOrder(order) || fillsFirst(order, locked));
   const isOwn = (order: BrokerOrder) => order.role === 'parent' && !isOfStrategy(order);
   const isBehind = (order: BrokerOrder) =>
-    order.orderType === 'LMT' && order.tif === 'DAY' && !fillsFirst(order, locked);
+    order.orderType === 'LMT' && order.tif === 'DAY' && !ahead.includes(order);
   const countAway = ({ lmtPrice }: BrokerOrder) => Math.abs(lmtPrice! - locked.limitPrice!);
   const nearestFirst = (one: BrokerOrder, other: BrokerOrder) => countAway(one) - countAway(other);
   const yielding = exits.filter((order) => isOwn(order) && isBehind(order));
-  return shrinkExits(shares, yielding.toSorted(nearestFirst));
+  return shrinkExits(shares - countShares(ahead), yielding.toSorted(nearestFirst));
 }
 
 /**

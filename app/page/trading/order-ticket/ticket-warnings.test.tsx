@@ -47,11 +47,10 @@ function warnOf(
 it('names the orders whose place “Market” at a locked price takes, and beside which it will stand', () => {
   const sale = { ...stopLoss, orderType: 'LMT', role: 'parent', tif: 'DAY', lmtPrice: 104 };
   const openOrders = [{ ...sale, parentId: null } as BrokerOrder, stopLoss];
-  const beside = { openPositionQuantity: 100, openOrders };
-  const warn = (quantity: string, broker: BrokerId) =>
+  const warn = (quantity: string, broker: BrokerId, earlier: BrokerOrder[] = []) =>
     warnOf(
       { side: 'sell', orderType: 'market', quantity, held: 100, locksPrice: true },
-      beside,
+      { openPositionQuantity: 100, openOrders: [...openOrders, ...earlier] },
       NOON,
       broker,
     ).map((text) => text.replaceAll('\u00a0', ' '));
@@ -61,6 +60,15 @@ it('names the orders whose place “Market” at a locked price takes, and besid
     expect.stringMatching(both),
   ]);
   expect(warn('40', 'simulation')).toEqual([expect.stringMatching(/LMT 100 @ \$104\.00, SL/)]);
+  // An earlier sale at the same price sells the others.
+  const first = {
+    ...sale,
+    parentId: null,
+    orderId: 7,
+    lmtPrice: 100,
+    remaining: 60,
+  } as BrokerOrder;
+  expect(warn('40', 'ib', [first])[0]).toBe('This order takes the place of LMT 100 @ $104.00.');
 });
 
 it('names the exits beside which a closing order will wait, and which one stands at Alpaca', async () => {
