@@ -14,6 +14,7 @@ import {
   openExits,
   openRouter,
   ownReference,
+  readFile,
   readReplaced,
   setUpBroker,
 } from './fixtures/exit-broker';
@@ -163,6 +164,8 @@ test.each<[string, BrokerOrder[], number, string[], BrokerId?]>([
   broker.openOrders = [...sales, { ...stop, parentId: null }];
   await close({ quantity, lockCapturedPrice: true, capturedPrice: 119 }, { broker: id });
   expect(broker.calls).toEqual(calls);
+  // What has given way doesn't come back a minute later.
+  expect(readFile()).toEqual([]);
 });
 
 test('the exits beside a limit order that fills at once end with it', async () => {
