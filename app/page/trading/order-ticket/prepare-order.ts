@@ -81,7 +81,7 @@ export function applyEdit(ticket: Ticket, edit: OrderEditRequest, now: number): 
   const { orderType } = edit;
   const isOver = ticket.stage === 'sending' || ticket.stage === 'sent';
   // A second click sends nothing again.
-  const before = isOver ? clearOrder(ticket, ticket.message) : ticket;
+  const before = isOver ? clearOrder(ticket, null) : ticket;
   return {
     ...ticket,
     side: sideOf(edit),
