@@ -46,7 +46,8 @@ it('ends an edit with its order, also under the user’s eyes, but not while the
 it('goes on with an edit that was opened again while its order was changed', () => {
   const first = follow(undefined, { ...atEdit, orderToEdit: edit });
   const sending: Ticket = { ...first, stage: 'sending' };
-  const changed = { ...stop, orderId: 8, auxPrice: 95.5 };
+  const changed = { ...stop, orderId: 8, auxPrice: 95.5, totalQuantity: 30 };
+  const size = { quantity: '30', edit: { orderId: 8, quantity: 30 } };
   const fresh = { ...atEdit, openOrders: [changed] };
   const unmoved = { ...edit, newPrice: 95 };
   for (const [again, price] of [
@@ -57,7 +58,7 @@ it('goes on with an edit that was opened again while its order was changed', () 
     const next = continueEdit(again, edit, changed);
     // The open orders may show the change only later.
     for (const host of [atEdit, fresh])
-      expect(follow(next, host)).toMatchObject({ edit: { orderId: 8 }, prices: { stop: price } });
+      expect(follow(next, host)).toMatchObject({ ...size, prices: { stop: price } });
   }
 });
 

@@ -227,14 +227,16 @@ export function endEdit(ticket: Ticket, proposal: Ticket): Ticket {
  * given the order a new id.
  */
 export function continueEdit(ticket: Ticket, sent: OrderEditRequest, order?: BrokerOrder): Ticket {
-  const { edit, orderType, prices } = ticket;
+  const { edit, orderType, prices, quantity } = ticket;
   if (!order || edit?.orderId !== sent.orderId || orderType === 'market') return ticket;
   const originalPrice = movablePriceOf(order);
   const newPrice = edit.newPrice === edit.originalPrice ? originalPrice : edit.newPrice;
   const isTyped = prices[orderType] !== writeOrderPrice(edit.newPrice);
+  const { orderId, totalQuantity } = order;
   return {
     ...ticket,
-    edit: { ...edit, orderId: order.orderId, newPrice, originalPrice, before: edit },
+    quantity: quantity === String(edit.quantity) ? String(totalQuantity) : quantity,
+    edit: { ...edit, orderId, quantity: totalQuantity, newPrice, originalPrice, before: edit },
     prices: isTyped ? prices : { ...prices, [orderType]: writeOrderPrice(newPrice) },
   };
 }
