@@ -225,8 +225,8 @@ export async function closePosition(
     closing && isOver ? await restoreExits(account, closing).catch(() => null) : null;
   // Without a result, the exit may still fill, so the server looks again later.
   const stopLoss = restored ?? (displaced.some(isStopOrder) ? 'missing' : 'kept');
-  // What gives way to an order that waits does so for good, and doesn't grow again beside it.
-  if (!isAtMarket && !hasFailed && !isOver)
+  // A person's earlier orders give way for good to one that waits, and don't grow again beside it.
+  if (exit.isByHand && !isAtMarket && !hasFailed && !isOver)
     displaced.forEach(({ orderId }) => protection.forget(account, orderId)());
   // Those beside which it has filled could do so, too. What fails here is made good by the next look.
   if (!isAtMarket && !hasFailed && isOver) await fitExits(account, payload.symbol);
