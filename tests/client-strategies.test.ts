@@ -1,6 +1,8 @@
-import { existsSync } from 'node:fs';
+import { appendFileSync, existsSync } from 'node:fs';
+import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { StrategyInfographicReply } from '../app/shared/client-strategies';
+import type { StrategyExecutionListReply } from '../app/shared/strategy-executions';
 import { installAgentToolStandIns, type AgentToolStandIns } from '../stand-ins/agent-tools';
 import { startServer, type Call, type TestServer } from './helpers/server';
 
@@ -61,6 +63,12 @@ test('logs, filters, closes and aggregates executions', async () => {
   expect(await server.call('/api/client-strategy-performance?strategyId=s')).toMatchObject({
     body: { performance: [{ totalSignals: 3, totalPnl: -7.5, losses: 1 }], totalExecutions: 4 },
   });
+
+  const line = `${JSON.stringify({ ...entry, strategyId: 'u' })}\n`;
+  appendFileSync(path.join(server.folder, 'data/strategy_executions.jsonl'), line.repeat(2500));
+  const { body } = await server.call(`${executions}?strategyId=u&limit=5000`);
+  const list = body as StrategyExecutionListReply;
+  expect([list.executions.length, list.total]).toEqual([2000, 2500]);
 });
 
 test.each<[string, Call, number, string]>([

@@ -21,6 +21,8 @@ import type { StrategyStore } from './strategy-store';
 
 const DEFAULT_LIMIT = 200;
 const HIGHEST_LIMIT = 2000;
+/** Strategies wait for the list, and years of lines would take seconds. */
+const MAX_COUNTED = 10_000;
 
 function readLimit(value: unknown): number {
   const limit = Math.trunc(toFiniteNumberOrNull(value) ?? 0);
@@ -116,7 +118,7 @@ export function registerExecutionRoutes(
       const executions: StrategyExecutionLogEntry[] = [];
       for await (const entry of log.readNewestFirst()) {
         if (strategyId && entry.strategyId !== strategyId) continue;
-        if (executions.push(entry) === HIGHEST_LIMIT) break;
+        if (executions.push(entry) === MAX_COUNTED) break;
       }
       executions.reverse().sort((first, second) => timeOf(second) - timeOf(first));
       return {

@@ -89,7 +89,7 @@ export interface StrategyExecutionLogEntry extends Partial<StrategyExecutionReco
 export interface StrategyExecutionListReply {
   success: true;
   executions: StrategyExecutionLogEntry[];
-  /** The number of matching entries, before the limit. Only the newest 2000 are counted. */
+  /** The number of matching entries, before the limit. Only the newest 10,000 are counted. */
   total: number;
 }
 
