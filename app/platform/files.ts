@@ -175,17 +175,19 @@ async function endsWithinLine(file: string): Promise<boolean> {
   return false;
 }
 
-/** Renames a file that has grown longer than that, after all queued changes. The next one begins a new file. */
+/**
+ * Renames a file that has grown longer than that, after all queued changes, unless `findName` returns null. The next
+ * line begins a new one. Windows refuses it while another program has the file open.
+ */
 export function setAsideLongFile(
   file: string,
   maxBytes: number,
-  findName: () => Promise<string>,
+  findName: () => Promise<string | null>,
 ): Promise<void> {
   return runAlone(file, async () => {
     const size = (await stat(file).catch(nullWhenMissing))?.size ?? 0;
-    if (size <= maxBytes) return;
-    const aside = await findName();
-    await retryWhileHeld(() => rename(file, aside));
+    const aside = size > maxBytes && (await findName());
+    if (aside) await rename(file, aside);
   });
 }
 
