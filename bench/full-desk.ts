@@ -1,9 +1,9 @@
 /**
  * A desk after two years of daily use, shortly after the open, with histories that take 0.4 s each:
- * how long an order takes from the click to the server's reply, and how old the prices are that
- * strategies see on a computer a quarter as fast. `--symbols 100` measures one size of watchlist.
+ * how long an order takes from the click to the server's reply, how long requests wait in the
+ * browser, and how old the prices are that strategies see on a computer a quarter as fast.
+ * `--symbols 100` measures one size of watchlist.
  */
-import { execFileSync } from 'node:child_process';
 import { createServer } from 'node:http';
 import { parseArgs } from 'node:util';
 import type { Page } from 'playwright-core';
@@ -16,15 +16,13 @@ import { listSymbols, writeFullDesk } from './full-desk/files';
 
 const { values } = parseArgs({
   options: {
-    symbols: { type: 'string', multiple: true, default: ['100', '400'] },
+    symbols: { type: 'string', multiple: true, default: ['100', '300'] },
     slowdown: { type: 'string', default: '4' },
   },
 });
 const HISTORY_MS = 400;
 /** Until strategies have the histories of all symbols. */
 const MAX_LOAD_MS = 120_000;
-const PARTS = 3;
-const PART_SECONDS = 10;
 
 /** Prices are above those of histories, and tell when they were sent: a cent is 10 ms. */
 const LOWEST_PRICE = 1_000;
@@ -48,15 +46,23 @@ const observer: ClientStrategyDocument = {
   };`,
 };
 
-async function timeOrder(page: Page): Promise<string> {
+async function timeOrder(page: Page): Promise<number> {
   const button = page.getByRole('button', { name: 'Route Buy Order' });
   await button.click({ trial: true });
   const reply = page.waitForResponse((response) => response.url().endsWith('/api/manual-orders'));
   const startedAt = performance.now();
   await button.click();
   await (await reply).finished();
-  return `${((performance.now() - startedAt) / 1000).toFixed(2)} s`;
+  return performance.now() - startedAt;
 }
+
+/** In milliseconds. One that was given up has no start. */
+const longestWait = `Math.max(
+  ...performance.getEntriesByType('resource')
+    .map(({ startTime, requestStart, responseEnd }) => (requestStart || responseEnd) - startTime),
+)`;
+
+const inSeconds = (ms: number) => `${(ms / 1000).toFixed(1)} s`;
 
 async function measure(count: number): Promise<void> {
   /** A Wednesday. */
@@ -91,14 +97,18 @@ async function measure(count: number): Promise<void> {
     writeFullDesk(server.folder, { symbols, strategy: observer, now: now() });
     const page = await openSignedInPage(browser, server.url, {
       watchlist: symbols,
-      scripts: [clock.script],
+      scripts: [clock.script, 'performance.setResourceTimingBufferSize(1e5)'],
     });
     page.setDefaultTimeout(120_000);
     await page.getByRole('tab', { name: 'Orders', exact: true }).click();
     const first = await timeOrder(page);
     await page.waitForTimeout(30_000);
     const later = await timeOrder(page);
-    console.log(`${count} symbols: order after ${first}; half a minute later after ${later}`);
+    const waited = await page.evaluate<number>(longestWait);
+    console.log(
+      `${count} symbols: order after ${inSeconds(first)}, half a minute later after ` +
+        `${inSeconds(later)}; longest wait of a request ${inSeconds(waited)}`,
+    );
 
     const hasAll = `Object.keys(Math.ages || {}).length === ${count}`;
     await page
@@ -106,20 +116,16 @@ async function measure(count: number): Promise<void> {
       .catch(() => console.log('  some histories have not been loaded yet'));
     const devTools = await page.context().newCDPSession(page);
     await devTools.send('Emulation.setCPUThrottlingRate', { rate: Number(values.slowdown) });
-    for (let part = 1; part <= PARTS; part += 1) {
-      await page.evaluate('Math.ages = {}');
-      await page.waitForTimeout(PART_SECONDS * 1000);
-      const ages = await page.evaluate<number[]>('Object.values(Math.ages).flat()');
-      ages.sort((a, b) => a - b);
-      const at = (share: number) =>
-        `${(ages[Math.floor((ages.length - 1) * share)]! / 1000).toFixed(1)} s`;
-      const result = ages.length > 0 ? `middle ${at(0.5)}, oldest ${at(1)}` : 'none seen';
-      const memory = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(server.getPid())]));
-      console.log(
-        `  age of prices in ${ages.length} evaluations: ${result}; ` +
-          `server ${Math.round(memory / 1e3)} MB`,
-      );
-    }
+    await page.evaluate('Math.ages = {}');
+    await page.waitForTimeout(30_000);
+    const ages = await page.evaluate<number[]>('Object.values(Math.ages).flat()');
+    ages.sort((a, b) => a - b);
+    const [middle, oldest] = [ages[ages.length >> 1], ages.at(-1)];
+    console.log(
+      middle === undefined || oldest === undefined
+        ? '  no prices seen in 30 s'
+        : `  ages of ${ages.length} prices: middle ${inSeconds(middle)}, oldest ${inSeconds(oldest)}`,
+    );
   } finally {
     await stop();
     slowSource.close();

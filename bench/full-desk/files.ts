@@ -43,6 +43,7 @@ function describeOrder(index: number, symbol: string, rules: string, time: numbe
     strategyRules: rules,
     symbol,
     createdAt,
+    serverReceivedAt: createdAt,
     account: { broker: 'simulation', accountId: 'SIM-DEMO' },
     status: 'submitting',
     payload: { symbol, side: index % 2 ? 'sell' : 'buy', orderType: 'market', quantity: 10 },
