@@ -9,9 +9,9 @@ const forbiddenNames = ['constructor', '__proto__', 'prototype'];
 const forbiddenGlobals = ['eval', 'Function', 'self', 'top', 'parent', 'frames'];
 /**
  * These would stop all strategies: by a dialog, until somebody closes it, by aborting the page's
- * requests, or by closing its window.
+ * requests, by closing its window, or by loading another page, as an undeclared `location = 'above'` does.
  */
-export const PAGE_STOPPERS = ['alert', 'confirm', 'prompt', 'print', 'stop', 'close'];
+export const PAGE_STOPPERS = ['alert', 'confirm', 'prompt', 'print', 'stop', 'close', 'location'];
 
 function isNode(value: unknown): value is AnyNode {
   return typeof value === 'object' && value !== null && 'type' in value;

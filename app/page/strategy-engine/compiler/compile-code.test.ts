@@ -91,6 +91,8 @@ describe('strategy code', () => {
     });
     const own = evaluate(`const alert = () => {}; ${exit} // end`);
     expect([own.ok, own.error]).toEqual([true, undefined]);
+    const undeclared = `exports.evaluate = () => { location = 'above'; return { summary: location }; };`;
+    expect(evaluate(undeclared).result.summary).toBe('above');
   });
 
   it('drops invalid metadata', () => {
