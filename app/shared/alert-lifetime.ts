@@ -14,6 +14,7 @@ interface AlertTimes {
 
 /** Returns when an alert ends, in epoch milliseconds. */
 export function findAlertEnd({ expiresAt, tradingDateEt }: AlertTimes): number {
-  const firstDay = tradingDateEt || etDateOf(Date.now())!;
+  const isDated = toMilliseconds(tradingDateEt) !== null;
+  const firstDay = isDated ? tradingDateEt! : etDateOf(Date.now())!;
   return toMilliseconds(expiresAt) ?? etToInstant(addDays(firstDay, DEFAULT_ALERT_WEEKS * 7 + 1))!;
 }

@@ -80,9 +80,9 @@ describe('loading alerts', () => {
     unsubscribe();
   });
 
-  it('fills missing texts with defaults, and drops entries that are no alerts', () => {
+  it('fills missing texts with defaults, outlives an odd date, and drops entries that are no alerts', () => {
     const missing = { title: null, triggerSummary: undefined, firedSummary: ' ' };
-    const stored = makeAlert({ requiredConditions: ['', 'close > 200'] });
+    const stored = makeAlert({ requiredConditions: ['', 'close > 200'], tradingDateEt: 'odd' });
     localStorage.setItem(key, JSON.stringify([null, 'x', { ...stored, ...missing }]));
     expect(loadCopilotAlerts()).toEqual([
       {
