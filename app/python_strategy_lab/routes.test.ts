@@ -212,6 +212,14 @@ test('a damaged file hides no strategy, but is named as its problem if it can’
   for (const id of ['a', 'b']) await call(`/${id}`, {}, 'DELETE');
 });
 
+test('a name that is no text, as tools write it, is replaced by the id', async () => {
+  await save({ id: 'nameless' });
+  writeFileSync(path.join(STRATEGIES_ROOT, 'nameless/meta.json'), '{"id":"nameless","name":null}');
+  const { body } = await call('');
+  expect(body).toMatchObject({ strategies: [{ id: 'nameless', name: 'nameless' }] });
+  await call('/nameless', {}, 'DELETE');
+});
+
 test('signals are superseded or expire, and a damaged signals file is backed up', async () => {
   writeFileSync(SIGNALS_FILE, '[{"id": "sig_');
   vi.useFakeTimers({ toFake: ['Date'] });

@@ -38,7 +38,7 @@ export function readMeta(id: string): PythonStrategyMeta | null {
   const meta = readStrategyRecord<PythonStrategyMeta>(id, 'meta.json');
   if (!meta || !isValidId(meta.id)) return null;
   // With its own id, as a folder that was copied by hand must not act on the files of its original.
-  return { ...meta, id, params: readRecord(meta.params) };
+  return { ...meta, id, name: readText(meta.name) || id, params: readRecord(meta.params) };
 }
 
 /** Stamps `updatedAt` and returns what was stored. */
