@@ -212,11 +212,12 @@ test('a damaged file hides no strategy, but is named as its problem if it can’
   for (const id of ['a', 'b']) await call(`/${id}`, {}, 'DELETE');
 });
 
-test('a name that is no text, as tools write it, is replaced by the id', async () => {
+test('what is no text, though screens show it as one, is left out of a strategy', async () => {
   await save({ id: 'nameless' });
-  writeFileSync(path.join(STRATEGIES_ROOT, 'nameless/meta.json'), '{"id":"nameless","name":null}');
-  const { body } = await call('');
-  expect(body).toMatchObject({ strategies: [{ id: 'nameless', name: 'nameless' }] });
+  const stored = '{"id":"nameless","name":null,"symbol":{},"description":{"en":"A"}}';
+  writeFileSync(path.join(STRATEGIES_ROOT, 'nameless/meta.json'), stored);
+  const strategy = { id: 'nameless', name: 'nameless', symbol: null, description: '' };
+  expect((await call('/nameless')).body).toMatchObject({ strategy });
   await call('/nameless', {}, 'DELETE');
 });
 

@@ -37,8 +37,18 @@ export function requireStrategy<Found>(found: Found | null | false): Found {
 export function readMeta(id: string): PythonStrategyMeta | null {
   const meta = readStrategyRecord<PythonStrategyMeta>(id, 'meta.json');
   if (!meta || !isValidId(meta.id)) return null;
-  // With its own id, as a folder that was copied by hand must not act on the files of its original.
-  return { ...meta, id, name: readText(meta.name) || id, params: readRecord(meta.params) };
+  return {
+    ...meta,
+    // Its own, as a folder that was copied by hand must not act on the files of its original.
+    id,
+    // Tools write anything, but screens need texts.
+    name: readText(meta.name) || id,
+    symbol: readText(meta.symbol) || null,
+    barSize: readText(meta.barSize),
+    description: readText(meta.description),
+    status: readText(meta.status),
+    params: readRecord(meta.params),
+  };
 }
 
 /** Stamps `updatedAt` and returns what was stored. */
