@@ -89,9 +89,12 @@ export function useSymbolContexts(
     let isOver = false;
     async function build(): Promise<void> {
       const built: StrategyContext[] = [];
+      // On a slow computer pauses take long, and the first prices would be old before the last ones.
+      const lastPause = performance.now() + PACE_MS;
       let sliceEnd = performance.now() + SLICE_MS;
       for (const symbol of symbols) {
-        if (performance.now() > sliceEnd && !document.hidden) {
+        const now = performance.now();
+        if (now > sliceEnd && now < lastPause && !document.hidden) {
           await sleep(FRAME_MS - SLICE_MS);
           sliceEnd = performance.now() + SLICE_MS;
         }
