@@ -5,7 +5,6 @@ import type {
   StrategyDeployment,
   StrategyDeploymentRequest,
 } from '../../shared/python-strategies';
-import { canonicalSymbol } from '../../shared/symbols';
 import { readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE } from '../config';
 import { positiveOr } from '../../shared/numbers';
@@ -55,10 +54,9 @@ export function setDeployment(
   // Backtests see only the params, and should replay the same hours.
   const params = { ...stored.params, session_start: sessionStart, session_end: sessionEnd };
   const meta = writeMeta({ ...stored, params, status: 'deployed', deployment });
-  const account = readText(config.account);
   // A change leaves it where it works.
   const heldIn = isDeployed(stored) ? readRuntimeState(id).heldIn : null;
-  restartRuntimeState(id, account ? account + canonicalSymbol(stored.symbol ?? '') : heldIn);
+  restartRuntimeState(id, readText(config.account) || heldIn);
   dropPendingEntries(id);
   const note = deployment.ignoreOpenPosition ? ', ignoring open position' : '';
   appendActivity(
