@@ -155,6 +155,15 @@ test('a strategy is listed with exposure once its entry was reviewed: the order 
   expect(await findExposure()).toEqual([false]);
   await call(`/signals/${id}/ack`, { status: 'approved' });
   expect(await findExposure()).toEqual([true]);
+
+  // Its order waits in an account that it has been moved from.
+  await call(`/signals/${id}/ack`, { status: 'dismissed' });
+  expect(await findExposure()).toEqual([false]);
+  const cause = { strategyId: 'entering', signalId: id, isEntry: true };
+  const order = { orderId: '1', shares: 10, price: 10, time: '', cause, reason: '' };
+  writeLedgers({ 'ib DU1 SOXL': { ...openLedger('2026-03-02'), resting: [order] } });
+  await call('/entering/deploy', { account: 'simulation SIM-DEMO ' });
+  expect(await findExposure()).toEqual([true]);
   await call('/entering', {}, 'DELETE');
 });
 

@@ -95,6 +95,12 @@ export function readHolding(id: string, place: string): Holding {
   };
 }
 
+/** Whether an order of the strategy may still open a position, in whatever account. */
+export function hasOpenEntry(strategyId: string): boolean {
+  const orders = Object.values(readLedgers()).flatMap(({ resting }) => resting);
+  return orders.some(({ cause }) => cause?.strategyId === strategyId && cause.isEntry);
+}
+
 /**
  * Stores the position as the strategy sees it now, with what the strategy itself decides about it: its
  * levels, and how long it is held.
