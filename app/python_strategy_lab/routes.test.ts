@@ -222,10 +222,12 @@ test('a damaged file hides no strategy, but is named as its problem if it can’
     await call(`/${id}/deploy`, {});
     writeFileSync(path.join(STRATEGIES_ROOT, id, damaged), '');
   }
+  writeFileSync(path.join(STRATEGIES_ROOT, 'notes'), 'Of the user, beside the strategies.');
   const deployments = (await call<DeploymentListReply>('/deployments')).body.deployments;
   const problems = Object.fromEntries(deployments.map(({ id, problem }) => [id, problem]));
   const text = expect.stringContaining('meta.json is damaged') as string;
   expect(problems).toMatchObject({ a: null, b: { text } });
+  expect(problems).not.toHaveProperty('notes');
   expect(await call('', { id: 'b', code })).toMatchObject({ status: 400, body: { error: text } });
   for (const id of ['a', 'b']) await call(`/${id}`, {}, 'DELETE');
 });

@@ -61,7 +61,8 @@ export function writeMeta(meta: PythonStrategyMeta): PythonStrategyMeta {
 function listFolders(): string[] {
   assertDataFolder(STRATEGIES_ROOT);
   mkdirSync(STRATEGIES_ROOT, { recursive: true });
-  return readdirSync(STRATEGIES_ROOT);
+  const entries = readdirSync(STRATEGIES_ROOT, { withFileTypes: true });
+  return entries.filter((entry) => !entry.isFile()).map(({ name }) => name);
 }
 
 /** One that can't be read never runs. It is listed all the same, since it may have been running. */
