@@ -84,7 +84,7 @@ export function LiveView({
           <Badge tone="warn">{t('strategyLab.ignoreOpenPositionActive')}</Badge>
         )}
       </p>
-      {!lastRun?.outcome.error && (
+      {!(lastRun?.outcome.error && strategy.problem) && (
         <StrategyProblem strategy={strategy} onTradeHere={() => void actions.moveHere(strategy)} />
       )}
       {performance && <Performance performance={performance} />}

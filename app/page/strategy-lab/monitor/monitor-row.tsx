@@ -108,7 +108,7 @@ export function MonitorRow({
           )}
         </span>
         {outcome && <RunResult outcome={outcome} />}
-        {!outcome?.error && (
+        {!(outcome?.error && strategy.problem) && (
           <StrategyProblem
             strategy={strategy}
             onTradeHere={() => void monitor.moveHere(strategy)}

@@ -12,7 +12,7 @@ interface MonitorState {
   confirmingId: string | null;
   logOpenId: string | null;
   /** By strategy id. */
-  runResults: ReadonlyMap<string, RunOutcome>;
+  runResults: ReadonlyMap<string, RunOutcome | undefined>;
 }
 
 export function createMonitor() {
@@ -23,7 +23,7 @@ export function createMonitor() {
     runResults: new Map(),
   });
 
-  function showResult(id: string, outcome: RunOutcome): void {
+  function showResult(id: string, outcome?: RunOutcome): void {
     store.set(({ runResults }) => ({ runResults: new Map(runResults).set(id, outcome) }));
   }
 
@@ -36,6 +36,8 @@ export function createMonitor() {
 
   async function change(id: string, changing: Promise<unknown>, failure: string): Promise<void> {
     store.set({ runningId: id });
+    // It may be the error of an earlier attempt.
+    showResult(id);
     try {
       await changing;
       // The user may have asked to stop another one meanwhile.
