@@ -1,10 +1,20 @@
 import { Zap } from 'lucide-react';
+import type { PythonStrategyMeta } from '../../../shared/python-strategies';
 import { useI18n } from '../../foundation/i18n';
 import { classNames } from '../../foundation/ui';
 import { runOnceResultText, type RunOutcome } from './run-once';
+import { useIsElsewhere } from './strategy-problem';
 
-export function RunResult({ outcome }: { outcome: RunOutcome }) {
+interface RunResultProps {
+  strategy: PythonStrategyMeta;
+  outcome: RunOutcome;
+}
+
+export function RunResult({ strategy, outcome }: RunResultProps) {
   const { t } = useI18n();
+  const isElsewhere = useIsElsewhere(strategy);
+  // It works here by now.
+  if (outcome.skipped === 'other-account' && !isElsewhere) return null;
   return (
     <span
       role="status"

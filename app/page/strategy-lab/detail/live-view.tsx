@@ -88,7 +88,7 @@ export function LiveView({
         <StrategyProblem strategy={strategy} onTradeHere={() => void actions.moveHere(strategy)} />
       )}
       {performance && <Performance performance={performance} />}
-      {lastRun && <RunResult outcome={lastRun.outcome} />}
+      {lastRun && <RunResult strategy={strategy} outcome={lastRun.outcome} />}
       <div className="flex gap-2">
         <Button icon={<Play size={13} />} disabled={isBusy} onClick={() => void actions.runNow()}>
           {t(isBusy ? 'strategyLab.running' : 'strategyLab.runNow')}

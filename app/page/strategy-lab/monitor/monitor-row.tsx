@@ -107,7 +107,7 @@ export function MonitorRow({
             </>
           )}
         </span>
-        {outcome && <RunResult outcome={outcome} />}
+        {outcome && <RunResult strategy={strategy} outcome={outcome} />}
         {!(outcome?.error && strategy.problem) && (
           <StrategyProblem
             strategy={strategy}
