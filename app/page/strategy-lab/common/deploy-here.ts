@@ -7,7 +7,7 @@ import { pendingSignals } from '../../foundation/live';
 
 /** Starts a strategy in the account that the user sees. */
 export async function deployHere(id: string, request: StrategyDeploymentRequest) {
-  const account = pendingSignals.get().openAccount;
+  const account = pendingSignals.get().openAccount ?? '';
   const deployed = await postStrategyDeploy(id, { ...request, account });
   // What the last list said of these is outdated.
   return { ...deployed, heldIn: null, problem: null };

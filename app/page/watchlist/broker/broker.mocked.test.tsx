@@ -7,6 +7,7 @@ import {
   normalizeDailyTradesResponse,
   normalizePositionsResponse,
 } from '../../foundation/api';
+import { lateReply } from '../../foundation/fixtures/late-reply';
 import { createTranslate } from '../../foundation/i18n/translate';
 import { refreshWorkspaceStatus } from '../../foundation/layout';
 import { pendingSignals } from '../../foundation/live';
@@ -138,6 +139,22 @@ describe('the account', () => {
     get.mockImplementation(async (path) => (path.includes('signals') ? { signals } : error));
     followBroker();
     await vi.advanceTimersByTimeAsync(0);
+    expect(pendingSignals.get().signals).toEqual(signals);
+  });
+
+  it('shows no signal for another account, not even before it is known itself', async () => {
+    const signals = [{ id: 's', heldIn: 'simulation SIM SPY' }];
+    const account = lateReply();
+    get.mockImplementation(async (path) =>
+      path.includes('signals') ? { signals } : account.reply,
+    );
+    // Replies are shared for 2 s.
+    await vi.advanceTimersByTimeAsync(2_000);
+    followBroker();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(pendingSignals.get().signals).toEqual([]);
+    account.send({ success: true, broker: 'simulation', accountId: 'SIM', positions: [] });
+    await vi.advanceTimersByTimeAsync(2_000);
     expect(pendingSignals.get().signals).toEqual(signals);
   });
 

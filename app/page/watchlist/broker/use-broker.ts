@@ -38,12 +38,12 @@ export function useBroker(desk: Desk): void {
     };
   }, [desk]);
 
-  // The last account is kept while none is set up, but strategies go on in accounts of their own.
-  const shownAccount = useStore(desk.broker, ({ account, accountError }) =>
-    account?.accountId && accountError?.code !== 'BROKER_NOT_SET_UP'
-      ? toHoldingKey(account, '')
-      : '',
-  );
+  const shownAccount = useStore(desk.broker, ({ account, accountError, accountFailures }) => {
+    if (!account && accountFailures.count === 0) return null;
+    // The last account is kept while none is set up, but strategies go on in accounts of their own.
+    const isOpen = account?.accountId && accountError?.code !== 'BROKER_NOT_SET_UP';
+    return isOpen ? toHoldingKey(account, '') : '';
+  });
   useEffect(() => showSignalsOf(shownAccount), [shownAccount]);
 
   const socket = useStore(desk.connection, (connection) => connection.socket);
