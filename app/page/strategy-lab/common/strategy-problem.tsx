@@ -34,10 +34,10 @@ export function StrategyProblem({ strategy, onTradeHere }: StrategyProblemProps)
   if (!problem && !isElsewhere) return null;
   return (
     <span
-      className={`flex max-w-full min-w-0 items-start gap-1.5 text-sm ${problem ? 'text-loss' : 'text-warn'}`}
+      className={`flex max-w-full min-w-0 flex-wrap items-start gap-1.5 self-start text-sm ${problem ? 'text-loss' : 'text-warn'}`}
     >
       <TriangleAlert size={13} aria-hidden className="mt-0.5 shrink-0" />
-      <BidiText as="span" className="line-clamp-3 min-w-0 text-start break-words">
+      <BidiText as="span" className="line-clamp-3 min-w-0 grow basis-48 text-start break-words">
         {problem ? translateCodedText(t, problem) : describeElsewhere(t, heldIn!)}
       </BidiText>
       {isElsewhere && onTradeHere && (
