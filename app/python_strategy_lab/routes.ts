@@ -87,14 +87,14 @@ function withLiveState(
   if (!deployment) return meta;
   try {
     const { heldIn, problems } = readRuntimeState(id);
-    const shares = findOpenShares(id);
+    const { shares, accountId } = findOpenShares(id);
     const isEntering = hasActiveEntry({ strategyId: id, status: 'approved' }) || hasOpenEntry(id);
     const live = { ...meta, heldIn, hasExposure: shares !== 0 || isEntering };
     if (deployment.active) {
       const problem = problems.prices ?? problems.broker ?? problems.code ?? null;
       return { ...live, performance: readPerformance(meta), problem };
     }
-    const values = { quantity: shares, symbol: symbol ?? '' };
+    const values = { quantity: shares, symbol: symbol ?? '', accountId };
     return { ...live, problem: shares !== 0 ? codedText('POSITION_ABANDONED', values) : null };
   } catch (error) {
     return { ...meta, problem: errorText(error, 'unreadable') };

@@ -41,12 +41,15 @@ export const modelPlaceOf = (strategyId: string | null, symbol: string) =>
   toHoldingKey({ broker: 'simulation', accountId: modelAccountId(strategyId) }, symbol);
 
 /**
- * Returns the whole shares that a strategy's orders have opened and not closed, in whatever account. Those
+ * Returns the whole shares that a strategy's orders have opened and not closed, and in which account. Those
  * that it only would have traded don't count.
  */
-export function findOpenShares(strategyId: string): number {
+export function findOpenShares(strategyId: string): { shares: number; accountId: string } {
   const held = Object.entries(readLedgers())
     .filter(([place]) => !place.startsWith(modelPlaceOf(strategyId, '')))
-    .map(([, ledger]) => currentBalance(ledger).strategies[strategyId]?.shares ?? 0);
-  return held.map(toWholeShares).find((shares) => shares !== 0) ?? 0;
+    .map(([place, ledger]) => {
+      const { shares = 0 } = currentBalance(ledger).strategies[strategyId] ?? {};
+      return { shares: toWholeShares(shares), accountId: place.split(' ')[1] ?? '' };
+    });
+  return held.find(({ shares }) => shares !== 0) ?? { shares: 0, accountId: '' };
 }

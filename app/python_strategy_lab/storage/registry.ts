@@ -104,7 +104,7 @@ function assertNothingOpen({ id, name, symbol, deployment }: PythonStrategyMeta)
   if (deployment?.active) {
     throw new InvalidInputError(codedText('SYMBOL_IN_USE', { name }));
   }
-  const shares = findOpenShares(id);
+  const { shares } = findOpenShares(id);
   if (shares === 0) return;
   const side = shares > 0 ? 'long' : 'short';
   const values = { name, quantity: Math.abs(shares), symbol: symbol ?? '', side };

@@ -59,8 +59,8 @@ export const strategyTexts = defineTexts({
 
   // Shown on a strategy's card.
   POSITION_ABANDONED: {
-    en: 'It is deactivated, but still holds {{quantity}} {{symbol}}, and signals no exit. Activate it again, or close the position yourself.',
-    he: 'האסטרטגיה כבויה, אבל עדיין מחזיקה \u2068{{quantity}} {{symbol}}\u2069, ולא תאותת על יציאה. הפעילו אותה שוב, או סגרו את הפוזיציה בעצמכם.',
+    en: 'It is deactivated, but still holds {{quantity}} {{symbol}} in the account {{accountId}}, and signals no exit. Activate it again, or close the position yourself.',
+    he: 'האסטרטגיה כבויה, אבל עדיין מחזיקה \u2068{{quantity}} {{symbol}}\u2069 בחשבון \u2068{{accountId}}\u2069, ולא תאותת על יציאה. הפעילו אותה שוב, או סגרו את הפוזיציה בעצמכם.',
   },
   STRATEGY_PROBLEM: {
     en: 'Problem at the last check: {{reason}}',
