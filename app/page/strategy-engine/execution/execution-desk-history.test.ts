@@ -181,6 +181,15 @@ describe('the execution log', () => {
     expect(server.orders).toHaveLength(1);
   });
 
+  test('is read although a line has no symbol', async () => {
+    await (await openPage()).evaluate([manual]);
+    server.lines.push({ ...server.lines[0]!, id: 'x', symbol: null as never, status: 'rejected' });
+    expect((await openPage()).getView()).toMatchObject({
+      executionHistoryLoaded: true,
+      pendingManualRecords: [{ symbol: 'AAPL' }],
+    });
+  });
+
   test('counts as unreadable if it has too many entries from today', async () => {
     await (await openPage()).evaluate([{}]);
     server.lines.push(...Array<StrategyExecutionLogEntry>(2000).fill(server.lines[0]!));

@@ -183,7 +183,6 @@ export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecuti
     executionKey: id,
     evaluationKey: id,
     strategyName: strategyId,
-    symbol: '',
     createdAt: serverReceivedAt,
     account: null,
     position: null,
@@ -194,6 +193,7 @@ export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecuti
     error: null,
     ...entry,
     id,
+    symbol: entry.symbol ?? '',
     outcome: entry.status === 'error' ? (entry.outcome ?? 'unknown') : undefined,
     // These are about one attempt.
     isApproved: entry.status === 'live_submitted' ? entry.isApproved : undefined,
