@@ -1,4 +1,5 @@
 /** What the user sees of strategy orders. */
+import { groupBy } from '../../../shared/group-by';
 import { etDateOf } from '../../../shared/market-time';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { isStopLoss } from '../../../shared/strategy-order-rules';
@@ -38,14 +39,18 @@ const isDelayed = (record: Record) =>
 
 export function listRecords(executions: readonly Execution[], now: number) {
   const byTime = executions.toSorted((first, next) => first.changedAt - next.changedAt);
-  /** Leaves out those that a newer one replaces. */
+  const byPlace = groupBy(byTime, ({ record }) => strategySymbolKey(record));
+  const listNewer = (one: Execution) => {
+    const samePlace = byPlace.get(strategySymbolKey(one.record))!;
+    return samePlace.slice(samePlace.indexOf(one) + 1);
+  };
+  /** Leaves out those that a newer one of the same strategy and symbol replaces. */
   const select = (
     isListed: (one: Execution) => boolean,
     isReplacedBy: (newer: Execution, one: Execution) => boolean,
   ) =>
     byTime.filter(
-      (one, index) =>
-        isListed(one) && !byTime.slice(index + 1).some((newer) => isReplacedBy(newer, one)),
+      (one) => isListed(one) && !listNewer(one).some((newer) => isReplacedBy(newer, one)),
     );
   const isOfToday = ({ record }: Execution) => hasOrder(record) && isSameEtDayRecord(record, now);
 
