@@ -103,7 +103,10 @@ export function createElectronHost(
     },
     showErrorBox: async (title, text) => dialog.showErrorBox(title, text),
     async showWarningBox({ button, ...box }) {
-      await dialog.showMessageBox({ type: 'warning', buttons: [button], defaultId: 0, ...box });
+      const options = { type: 'warning' as const, buttons: [button], defaultId: 0, ...box };
+      // On macOS, a box of its own would stop the process, and with it the server, until a click.
+      const [window] = process.platform === 'darwin' ? BrowserWindow.getAllWindows() : [];
+      await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
     },
     async notify({ title, body, silent, onClick }) {
       const notice = new Notification({ title, body, silent });
