@@ -90,22 +90,30 @@ class Fills(unittest.TestCase):
             {**terms, **prices, "permId": number, "orderId": number, "action": side, "parentId": parent}
             for number, side, parent in ((7, "BUY", 0), (8, "SELL", 7), (9, "SELL", 0))
         )
-        reading = {"orders": [entry, own_exit, sale], "held": {"1": [5, 10]}, "at": 0}
         bought, sold = report("a.01.01", permId=7), report("b.01.01", permId=9, side="SLD")
         client = mock.AsyncMock()
         client.open_orders.return_value = [own_exit]
         client.executions.return_value = []
         client.historical_bars.return_value = [{"time": 1, "high": 10, "low": 10}]
 
-        async def count_estimates(fills):
+        async def estimate(orders, held, fills):
+            reading = {"orders": orders, "held": {"1": [5, 10]}, "at": 0}
             file = mock.Mock(load=lambda: {"reading": reading, "fills": fills})
             account = Account("DU1", 1, Contracts(), lambda: None, file)
-            account.on_message("portfolioValue", {**SHARE, "position": 5, "averageCost": 10})
+            account.on_message("portfolioValue", {**SHARE, "position": held, "averageCost": 10})
             await account._add_unseen_fills(client)
-            return sum("isEstimated" in one for one in account.ledger.executions())
+            fills = account.ledger.executions()
+            return [(one["action"], one["quantity"]) for one in fills if "isEstimated" in one]
 
-        self.assertEqual(asyncio.run(count_estimates([])), 2)
-        self.assertEqual(asyncio.run(count_estimates([bought, sold])), 0)
+        orders = [entry, own_exit, sale]
+        # Of this one, 3 had filled on a day whose fills aren't known any more.
+        rest = {**sale, "remaining": 2}
+        for name, case, estimates in (
+            ("both have filled", (orders, 5, []), [("BUY", 5), ("SELL", 5)]),
+            ("both fills are known", (orders, 5, [bought, sold]), []),
+            ("the rest of one has filled", ([rest], 3, []), [("SELL", 2)]),
+        ):
+            self.assertEqual(asyncio.run(estimate(*case)), estimates, name)
 
     def test_an_order_that_ended_during_a_restart_keeps_its_id(self):
         order = {"orderType": "LMT", "lmtPrice": 10, "totalQuantity": 5, "action": "BUY"}

@@ -72,8 +72,9 @@ class Account:
             # Others may arrive while IB sends bars.
             reading, held = deepcopy(self._last_reading), self.portfolio.held_shares()
             for order in reading["orders"]:
-                # Some may have filled before anybody read the account again.
-                order["remaining"] = self.ledger.open_order(order)["remaining"]
+                # Some may have filled before anybody read the account again. Not all earlier fills are known.
+                known = self.ledger.open_order(order)["remaining"]
+                order["remaining"] = min(order["remaining"], known)
             for fill, realized in await estimate_unseen_fills(client, reading, listed, held):
                 note_fill(self._last_reading, fill, self.ledger.add_fill(fill))
                 commission = {"execId": fill["execId"], "commission": 0, "realizedPnL": realized}
