@@ -8,7 +8,7 @@ import { toMilliseconds } from '../../shared/value-readers';
 import { round } from '../../shared/numbers';
 import { readPerformance } from '../positions/scoreboard';
 import { writeRuntimeState } from '../storage/runtime-state';
-import { signalTtlMs } from '../storage/signals';
+import { listSignals, signalTtlMs } from '../storage/signals';
 import { strategyCodePath } from '../storage/strategy-files';
 import type { DeployedStrategy } from '../types';
 import { actOnDecision, repeatMissedExit, signalExit } from './act-on-decision';
@@ -125,12 +125,16 @@ async function evaluate(tick: TickContext, bars: MarketBar[], isForced: boolean)
 }
 
 /**
- * Whether a stop or target closed the position during a bar. As in a backtest, the next decision is
- * then on the following bar.
+ * Whether a stop or target closed the position in this account during a bar. As in a backtest, the next
+ * decision is then on the following bar.
  */
-function hasClosedWithin({ strategy, request, barSeconds }: TickContext, bar: MarketBar): boolean {
+function hasClosedWithin(tick: TickContext, bar: MarketBar): boolean {
+  const { strategy, place: heldIn, request, barSeconds } = tick;
   const { recent } = readPerformance(strategy);
-  const last = recent.find(({ reason }) => reason !== 'broker_exit');
+  const signals = listSignals({ strategyId: strategy.id, heldIn });
+  const last = recent.find(
+    ({ reason, signalId }) => reason !== 'broker_exit' && signals.some(({ id }) => id === signalId),
+  );
   const closedAt = toMilliseconds(last?.exitDate);
   if (closedAt === null) return false;
   return findBarStart(closedAt, barSeconds, request.symbol) === Date.parse(bar.date);
