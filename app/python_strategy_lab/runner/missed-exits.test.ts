@@ -51,6 +51,18 @@ test('an exit that fell due while the computer slept is signalled once, at the c
   expect((await tickAt('10:31'))?.signals).toEqual([]);
 });
 
+test('an entry that fills just before a bar closes, and is seen after it, delays no exit on it', async () => {
+  setDeployment('s', { barSize: '1 hour' });
+  addBar('09:30', 100);
+  const entry = (await tickAt('10:30'))?.signals?.[0];
+  addBar('10:30', 110);
+  await tickAt('11:30');
+  vi.setSystemTime(instant('11:29:58'));
+  fill(entry, 100);
+  expect((await tickAt('11:30:30'))?.signals).toMatchObject([{ kind: 'exit' }]);
+  expect((await tickAt('11:31'))?.signals).toEqual([]);
+});
+
 test('an entry is never caught up', async () => {
   addBar('10:00', 100);
   addBar('10:01', 105);
