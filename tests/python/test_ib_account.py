@@ -94,15 +94,26 @@ class Fills(unittest.TestCase):
         client = mock.AsyncMock()
         client.open_orders.return_value = [own_exit]
         client.executions.return_value = []
-        client.historical_bars.return_value = [{"time": 1, "high": 10, "low": 10}]
+
+        async def send_bars(*_):
+            await asyncio.sleep(0.01)  # later than all else
+            return [{"time": 1, "high": 10, "low": 10}]
+
+        client.historical_bars = send_bars
+        client.follow_daily_pnl.side_effect = lambda _, hear: hear("dailyPnL", {})
 
         async def estimate(orders, held, fills):
             reading = {"orders": orders, "held": {"1": [5, 10]}, "at": 0}
-            file = mock.Mock(load=lambda: {"reading": reading, "fills": fills})
+            file = mock.AsyncMock(load=lambda: {"reading": reading, "fills": fills})
             account = Account("DU1", 1, Contracts(), lambda: None, file)
-            account.on_message("portfolioValue", {**SHARE, "position": held, "averageCost": 10})
-            await account._add_unseen_fills(client)
-            fills = account.ledger.executions()
+
+            async def send_positions(_):
+                account.on_message("portfolioValue", {**SHARE, "position": held, "averageCost": 10})
+                account.on_message("accountDownloadEnd", {})
+
+            client.follow_account = send_positions
+            await account.follow(client)
+            fills = await account.executions(client)
             return [(one["action"], one["quantity"]) for one in fills if "isEstimated" in one]
 
         orders = [entry, own_exit, sale]

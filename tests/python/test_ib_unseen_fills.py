@@ -3,6 +3,7 @@ import sys
 import unittest
 from datetime import datetime
 from pathlib import Path
+from unittest import mock
 
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
@@ -44,8 +45,12 @@ class UnseenFills(unittest.TestCase):
         reading = {"orders": orders, "held": {"1": [100, 100]}, "at": at("02T15:55")}
         note_fill(reading, SHARE, -sold)
         now = {"1": [held, cost]} if held else {}
-        found = asyncio.run(estimate_unseen_fills(Market(prices), reading, list(listed), now))
-        return [(one["side"], one["price"], one["time"], profit) for one, profit in found]
+
+        async def find():
+            fills = estimate_unseen_fills(Market(prices), reading, list(listed), now)
+            return [(one["side"], one["price"], one["time"], profit) async for one, profit in fills]
+
+        return asyncio.run(find())
 
     def test_the_exit_that_the_market_reached_first_has_filled(self):
         fell = ("02T15:55", 90), ("02T17:00", 94), ("03T09:30", 94.5), ("03T10:00", 111)
@@ -116,6 +121,9 @@ class UnseenFills(unittest.TestCase):
         ):
             found = self.estimate(prices, 100, orders, listed)
             self.assertEqual([one[:2] for one in found], fills, name)
+        with mock.patch("helper_lib.ib.unseen_fills.ENTRY_SECONDS", 0):
+            found = self.estimate(fall, 100, orders, [own_stop])
+        self.assertEqual([one[:2] for one in found], [bought], "the prices come too late")
         smaller = {**own_stop, "totalQuantity": 40}
         self.assertEqual(self.estimate(fall, 100, [STOP, entry, smaller], [STOP, smaller]), [])
 

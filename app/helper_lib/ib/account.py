@@ -20,6 +20,8 @@ from .unseen_fills import describe_reading, estimate_unseen_fills, note_fill
 # A busy account may change during each reading.
 MAX_READINGS = 3
 COMMISSIONS_SECONDS = 0.5
+# The server waits for 3 seconds.
+COMPARE_SECONDS = 2.0
 
 
 class Account:
@@ -72,10 +74,11 @@ class Account:
             # Others may arrive while IB sends bars.
             reading, held = deepcopy(self._last_reading), self.portfolio.held_shares()
             for order in reading["orders"]:
-                # Some may have filled before anybody read the account again. Not all earlier fills are known.
+                # Some may have filled before anybody read the account again, and not all earlier fills
+                # are known.
                 known = self.ledger.open_order(order)["remaining"]
                 order["remaining"] = min(order["remaining"], known)
-            for fill, realized in await estimate_unseen_fills(client, reading, listed, held):
+            async for fill, realized in estimate_unseen_fills(client, reading, listed, held):
                 note_fill(self._last_reading, fill, self.ledger.add_fill(fill))
                 commission = {"execId": fill["execId"], "commission": 0, "realizedPnL": realized}
                 self.ledger.on_message("commission", commission)
@@ -152,6 +155,8 @@ class Account:
         return self.ledger.trades(listed, ended)
 
     async def executions(self, client: IbClient) -> List[Record]:
+        if not self._is_compared:
+            await asyncio.wait({self._comparing}, timeout=COMPARE_SECONDS)
         await self._read_fills(client)
         for _ in range(5):
             # They follow the fills.

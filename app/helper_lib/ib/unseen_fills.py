@@ -6,10 +6,11 @@ prices, when the market reached them.
 
 from __future__ import annotations
 
+import asyncio
 import time
 from datetime import datetime, timezone
 from itertools import combinations
-from typing import Dict, List, Tuple
+from typing import AsyncIterator, Dict, List, Tuple
 
 from ..eastern_time import DAY_SECONDS
 from ..fills import ESTIMATE
@@ -24,6 +25,8 @@ BAR_SECONDS = 300
 MAX_DAYS = 30
 # More of them would add up to any number.
 MAX_ORDERS = 3
+# A strategy must hear of its entry with the first reading, or it enters again. Bars can take a minute.
+ENTRY_SECONDS = 1.5
 _NOTHING_HELD = (0.0, 0.0)
 
 # When the market was at the price of an order.
@@ -57,13 +60,12 @@ def note_fill(reading: Record, fill: Record, shares: float) -> None:
 
 async def estimate_unseen_fills(
     client: IbClient, reading: Record, listed: List[Record], held: Dict[str, List[float]]
-) -> List[Tuple[Record, float]]:
-    """Returns the fills since an earlier reading that are in no list, each with its realized P&L.
-    The open orders and the positions are those of one moment.
+) -> AsyncIterator[Tuple[Record, float]]:
+    """Yields the fills since an earlier reading that are in no list, each with its realized P&L, first
+    those beside sure entries. The open orders and the positions are those of one moment.
     """
     gone, entered = _find_gone(reading, listed)
-    found = []
-    for contract in {str(one["conId"]) for one in gone}:
+    for contract in dict.fromkeys(str(one["conId"]) for one in [*entered, *gone]):
         before, cost = reading["held"].get(contract, _NOTHING_HELD)
         now, cost_now = held.get(contract, _NOTHING_HELD)
         unseen = now - before
@@ -78,8 +80,7 @@ async def estimate_unseen_fills(
             shares = _signed(order)
             is_exit = before * shares < 0
             realized = (cost - order["price"]) * shares if is_exit else 0.0
-            found.append((_fill(order, reached_at), realized))
-    return found
+            yield _fill(order, reached_at), realized
 
 
 def _find_gone(reading: Record, listed: List[Record]) -> Tuple[List[Record], List[Record]]:
@@ -130,9 +131,10 @@ async def _when_reached(
     """Returns when the market was first at the price of each order, the first one first."""
     contract = {name: orders[0][name] for name in ("conId", "symbol", "secType", "currency")}
     days = min(int((time.time() - since) / DAY_SECONDS) + 2, MAX_DAYS)
+    request = client.historical_bars({**contract, "exchange": "SMART"}, f"{days} D", "5 mins")
     try:
-        bars = await client.historical_bars({**contract, "exchange": "SMART"}, f"{days} D", "5 mins")
-    except IbError:
+        bars = await asyncio.wait_for(request, ENTRY_SECONDS if sure else None)
+    except (IbError, asyncio.TimeoutError):
         # Without market data, only a single order is beyond doubt beside those.
         return [(since, one) for one in orders if one in sure or len(orders) == 1]
     # The bar of the reading itself may be older than the orders, so it comes last.
