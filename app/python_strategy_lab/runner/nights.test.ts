@@ -76,6 +76,7 @@ test.each([false, true])(
     vi.setSystemTime(nextMorning('09:00'));
     setDeployment('s', { ignoreOpenPosition });
     expect(await wakeUp(110, 100)).toMatchObject([{ kind: 'exit', quantity: 100 }]);
+    expect(readActivity('s').match(/reconciled with broker.*/g)).toHaveLength(1);
   },
 );
 
