@@ -181,7 +181,8 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     report.asksOnce = changedKeys.length > 0 || setTime !== undefined;
     report.isLate = setTime !== undefined && isLate(setTime.trigger);
     // After an absence, it decides on an entry again once the account is read. Exits don't wait for that.
-    const isOfBefore = context.accountStatus === 'outdated' && report.asksOnce;
+    const isOfBefore =
+      canTrade(strategy) && context.accountStatus === 'outdated' && report.asksOnce;
     if (isOfBefore && asksOnlyToEnter({ strategy, context, report, isExitOnly })) return [];
     // The next price comes at once, and would only repeat what has changed nothing.
     if (ok && (changedKeys.length > 0 || !followsPrices(cadence))) {

@@ -356,13 +356,14 @@ describe('without an account', () => {
   });
 
   it('after an absence, a further entry waits until it is read again, and an exit doesn’t', () => {
-    const window = createBrowser(
+    const { openWindow } = createBrowser(
       `const [signal, side] = context.bars.length === 52 ? ['exit', 'sell'] : ['long', 'buy'];
       sdk.state.count = (sdk.state.count ?? 0) + 1;
       const orderPayload = { side, quantity: 1 };
       return sdk.actions.signal(signal, side + ' ' + sdk.state.count, { orderPayload });`,
       atPrices,
-    ).openWindow(swing);
+    );
+    const window = openWindow(swing);
     const outdated = { ...holds(10), accountStatus: 'outdated' } as const;
     expect([window(50, holds(10)), window(51, outdated), window(52, outdated)]).toEqual([
       'buy 1',
@@ -370,5 +371,8 @@ describe('without an account', () => {
       'sell 2',
     ]);
     expect([window(53, outdated), window(53, holds(10))]).toEqual(['sell 2', 'buy 3']);
+    // It sends no orders.
+    const alerts = openWindow({ id: 'strategy:alerts', definition: { executionMode: 'alert' } });
+    expect([alerts(50, holds(10)), alerts(51, outdated)]).toEqual(['buy 1', 'buy 2']);
   });
 });
