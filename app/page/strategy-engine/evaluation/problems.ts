@@ -6,12 +6,13 @@ import { createLogger } from '../../foundation/logger';
 
 const logger = createLogger('Strategies');
 
+/** Returns why a strategy or alert doesn't run. A mistake that it outlives is none. */
 export function findProblem({
   compilationError,
   report,
   waitsFor,
 }: ClientStrategyEvaluation): StrategyProblem | null {
-  const error = compilationError ?? report?.error;
+  const error = compilationError ?? (report?.ok ? null : report?.error);
   if (error) return { kind: 'failed', reason: { text: error } };
   return waitsFor && { kind: 'waiting', reason: waitsFor };
 }

@@ -9,6 +9,7 @@ import { describeNotice, useStrategyNotices } from './use-strategy-notices';
 
 const mild: readonly StrategyNotice['kind'][] = [
   'realMoney',
+  'mistake',
   'waiting',
   'changed',
   'tradeLimit',

@@ -23,6 +23,7 @@ const wait = (
   waitsSince: since,
   passedTimes: passed ? [passed] : [],
 });
+const healthy = makeMatch({ symbol: 'AAPL', time });
 const late = { dateEt: '2026-03-02', at: '15:55', isMissed: false };
 const missed = { ...late, dateEt: '2026-02-27', isMissed: true };
 const elsewhere = codedText('HELD_ELSEWHERE', { symbol: 'AAPL', account: 'Alpaca' });
@@ -74,6 +75,11 @@ it.each([
       },
     ],
     ['failed AAPL  Unexpected token (line 2)', 'changed AAPL x null', 'split AAPL 2026-03-02 null'],
+  ],
+  [
+    'doesn’t call it a failure if a strategy outlives its mistake',
+    [{ ...healthy, report: { ...healthy.report!, error: 'No "alert" here.' } }],
+    ['mistake AAPL  No "alert" here.'],
   ],
 ])('%s', (_, runs, expected) => {
   const waits = findStrategyNotices(runs);

@@ -24,6 +24,7 @@ export function listSymbols(symbols: readonly string[]): string {
 type Kind =
   | 'realMoney'
   | 'failed'
+  | 'mistake'
   | 'waiting'
   | 'badTime'
   | 'late'
@@ -43,7 +44,7 @@ export interface StrategyNotice {
   at: string;
   /** The daily limit that holds its entries back. */
   limit: string | number;
-  /** Why it fails or waits. */
+  /** Why it fails or waits, or its mistake. */
   error: CodedText | null;
 }
 
@@ -77,6 +78,8 @@ function* findAll(run: ClientStrategyEvaluation): Generator<Finding> {
   const problem = findProblem(run);
   if (problem?.kind === 'failed' && !isRepeatedSoon(run))
     yield { kind: 'failed', error: problem.reason };
+  const { report } = run;
+  if (report?.ok && report.error) yield { kind: 'mistake', error: { text: report.error } };
   yield* findWaits(run);
   if (run.newRules) yield { kind: 'changed', at: run.newRules };
   if (run.split) yield { kind: 'split', at: run.split.date };

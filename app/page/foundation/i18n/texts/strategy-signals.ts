@@ -79,6 +79,10 @@ export const strategySignalsTexts = defineTexts({
     en: 'The strategy "{{strategy}}" fails on {{symbols}}. It sends no orders, and doesn’t close positions either.',
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" נכשלת ב-\u2066{{symbols}}\u2069. היא לא שולחת פקודות, וגם לא סוגרת פוזיציות.',
   },
+  'strategyNotices.mistake': {
+    en: 'The strategy "{{strategy}}" runs on {{symbols}}, but there is a mistake in its code.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" פועלת ב-\u2066{{symbols}}\u2069, אבל יש טעות בקוד שלה.',
+  },
   'strategyNotices.badTime': {
     en: 'A set time of the strategy "{{strategy}}" never comes.',
     he: 'אחת השעות שנקבעו לאסטרטגיה "\u2068{{strategy}}\u2069" לעולם לא תגיע.',
