@@ -96,6 +96,16 @@ describe('strategy code', () => {
     expect(evaluate(undeclared).result.summary).toBe('above');
   });
 
+  it('cannot replace the clock that all strategies need', () => {
+    const code = `exports.evaluate = () => {
+      const { now } = performance;
+      performance = 5;
+      return { summary: typeof now + performance };
+    };`;
+    expect(run(code)).toBe('function5');
+    expect(performance).not.toBe(5);
+  });
+
   it('drops invalid metadata', () => {
     const code = (metadata: string) =>
       `exports.evaluate = () => null; exports.metadata = ${metadata};`;

@@ -13,7 +13,12 @@ import { toOperand } from './unknown-figures';
 type Program = (
   module: { exports: unknown },
   exports: unknown,
-  ...instruments: [typeof checkTime, typeof toOperand, ...pageStoppers: (() => void)[]]
+  ...instruments: [
+    typeof checkTime,
+    typeof toOperand,
+    typeof performance,
+    ...pageStoppers: (() => void)[],
+  ]
 ) => void;
 
 /** Cached, because parsing takes a hundred times as long as running the top level. */
@@ -51,6 +56,8 @@ function parseProgram(code: string): Program {
     'exports',
     names.checkTime,
     names.toOperand,
+    // An undeclared `performance = …` would replace the page's own, and no strategy could run any more.
+    'performance',
     ...PAGE_STOPPERS,
     ...HIDDEN_GLOBALS,
     // In a function of its own, the code may declare variables with these names. As parameters, `module` and
@@ -82,7 +89,7 @@ export function compileClientStrategyCode(code: string): StrategyModule {
       const noteMistakes = PAGE_STOPPERS.map((name) => () => {
         notes.mistake = describeForbidden(`"${name}" is`, 'client strategy');
       });
-      run(module, module.exports, checkTime, toOperand, ...noteMistakes);
+      run(module, module.exports, checkTime, toOperand, performance, ...noteMistakes);
       return Object.assign(notes, readExports(module.exports));
     });
   } catch (error) {
