@@ -10,8 +10,18 @@ const forbiddenGlobals = ['eval', 'Function', 'self', 'top', 'parent', 'frames']
 /**
  * These would stop all strategies: by a dialog, until somebody closes it, by aborting the page's
  * requests, by closing its window, or by loading another page, as an undeclared `location = 'above'` does.
+ * Each run would also start one more interval, whose calls only fail.
  */
-export const PAGE_STOPPERS = ['alert', 'confirm', 'prompt', 'print', 'stop', 'close', 'location'];
+export const PAGE_STOPPERS = [
+  'alert',
+  'confirm',
+  'prompt',
+  'print',
+  'stop',
+  'close',
+  'location',
+  'setInterval',
+];
 
 function isNode(value: unknown): value is AnyNode {
   return typeof value === 'object' && value !== null && 'type' in value;
