@@ -9,9 +9,13 @@ import type { BarFigures } from '../context/bar-figures';
 import { createLazyFields, type Computed } from '../lazy-fields';
 import { freezeDeep } from '../plain-data';
 
+/**
+ * Has no functions of its own: in the built page, one would keep the strategy's last state in memory, which may
+ * hold the context before this one, and so all earlier ones.
+ */
 interface Original {
   context: StrategyContext;
-  copyList: (bars: MarketBar[]) => MarketBar[];
+  copies: Map<MarketBar[], MarketBar[]>;
 }
 
 /**
@@ -32,16 +36,13 @@ function freezeBars(bars: MarketBar[]): readonly MarketBar[] {
 }
 
 /** A list that is passed several times is copied once. */
-function createListCopier(): (bars: MarketBar[]) => MarketBar[] {
-  const copies = new Map<MarketBar[], MarketBar[]>();
-  return (bars) => {
-    let copy = copies.get(bars);
-    if (!copy) {
-      copy = freezeBars(bars).slice();
-      copies.set(bars, copy);
-    }
-    return copy;
-  };
+function copyList({ copies }: Original, bars: MarketBar[]): MarketBar[] {
+  let copy = copies.get(bars);
+  if (!copy) {
+    copy = freezeBars(bars).slice();
+    copies.set(bars, copy);
+  }
+  return copy;
 }
 
 const copyLatest = ({ recentBars }: StrategySymbolContext | StrategyContext) =>
@@ -54,11 +55,11 @@ function mapRecord<From, To>(
   return Object.fromEntries(Object.entries(record).map(([key, value]) => [key, map(value)]));
 }
 
-const copySeries = ({ copyList }: Original, series: StrategyBarSeries) =>
-  mapRecord(series, copyList);
+const copySeries = (original: Original, series: StrategyBarSeries) =>
+  mapRecord(series, (bars) => copyList(original, bars));
 
 function copySymbol(original: Original, symbol: StrategySymbolContext): StrategySymbolContext {
-  const recentBars = original.copyList(symbol.recentBars);
+  const recentBars = copyList(original, symbol.recentBars);
   const barSeries = copySeries(original, symbol.barSeries);
   freezeDeep([symbol.symbolSnapshot, symbol.daily]);
   return { ...symbol, latestBar: copyLatest(symbol), recentBars, bars: recentBars, barSeries };
@@ -71,8 +72,8 @@ function copySeriesBySymbol(original: Original): Record<string, StrategyBarSerie
 /** Read from the page's context only if the strategy reads them. */
 const lazyFields = {
   latestBar: ({ context }) => copyLatest(context),
-  recentBars: ({ context, copyList }) => copyList(context.recentBars),
-  bars: ({ context, copyList }) => copyList(context.recentBars),
+  recentBars: (original) => copyList(original, original.context.recentBars),
+  bars: (original) => copyList(original, original.context.recentBars),
   barSeries: (original) => copySeries(original, original.context.barSeries),
   symbols: (original) =>
     mapRecord(original.context.symbols, (symbol) => copySymbol(original, symbol)),
@@ -113,6 +114,6 @@ export function createStrategyContext(
   schedule: StrategySchedule,
 ): StrategyContext {
   const own = { ...shareFields(context), params, parameters: params, schedule };
-  defineLazyFields(own, { context, copyList: createListCopier() });
+  defineLazyFields(own, { context, copies: new Map() });
   return own as StrategyContext;
 }
