@@ -3,6 +3,7 @@
 from __future__ import annotations
 
 import asyncio
+import time
 from contextlib import suppress
 from copy import deepcopy
 from typing import Awaitable, Callable, List
@@ -20,7 +21,7 @@ from .unseen_fills import describe_reading, estimate_unseen_fills, note_fill
 # A busy account may change during each reading.
 MAX_READINGS = 3
 COMMISSIONS_SECONDS = 0.5
-# The server waits for 3 seconds.
+# A new connection's first list of fills waits so long for the unseen ones. The server waits for 3 seconds.
 COMPARE_SECONDS = 2.0
 
 
@@ -65,6 +66,7 @@ class Account:
         if not self._is_compared:
             # Nobody waits for it: IB can take a minute to send bars.
             self._comparing = asyncio.create_task(self._add_unseen_fills(client))
+            self._wait_until = time.monotonic() + COMPARE_SECONDS
 
     async def _add_unseen_fills(self, client: IbClient) -> None:
         with suppress(IbError):
@@ -156,7 +158,7 @@ class Account:
 
     async def executions(self, client: IbClient) -> List[Record]:
         if not self._is_compared:
-            await asyncio.wait({self._comparing}, timeout=COMPARE_SECONDS)
+            await asyncio.wait({self._comparing}, timeout=max(0, self._wait_until - time.monotonic()))
         await self._read_fills(client)
         for _ in range(5):
             # They follow the fills.
