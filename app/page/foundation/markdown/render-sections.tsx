@@ -9,8 +9,12 @@ import { splitMarkdown } from './split-markdown';
 import { tagGlossaryTerms } from './tag-glossary-terms';
 
 const MIN_SECTION_LENGTH = 1000;
-/** A line that begins with a hundred bullets or quote marks. Parsing thousands takes minutes. */
-const deepNesting = /^(?:[ \t]*(?:>|(?:[-+*]|\d+[.)])[ \t])){100}/m;
+/**
+ * A line that begins with a hundred bullets or quote marks, but isn't a rule such as `- - -`; or text
+ * behind a thousand asterisks. Parsing several thousand takes minutes.
+ */
+const deepNesting =
+  /^(?![- \t]*$|[* \t]*$)(?:[ \t]*(?:>|(?:[-+*]|\d+[.)])[ \t])){100}|[*_]{1000}[^*_\s]/m;
 
 const components: Components = {
   a: ({ href, children }) => (
