@@ -40,5 +40,7 @@ export function describeStrategy(strategy: ClientStrategyDocument) {
 
 /** Returns the strategy's document id, which may contain no slash or dot. */
 export function strategyDocumentId(strategyId: string): string {
-  return encodeURIComponent(strategyId).replaceAll('.', '%2E').slice(0, MAX_ID_LENGTH);
+  // Half an emoji, as at the end of a shortened text, can't be encoded.
+  const text = strategyId.replace(/\p{Surrogate}/gu, '\ufffd');
+  return encodeURIComponent(text).replaceAll('.', '%2E').slice(0, MAX_ID_LENGTH);
 }

@@ -55,6 +55,12 @@ describe('the strategy cache', () => {
     expect(readClientStrategyDocuments()).toStrictEqual([{ id: 'a' }, { id: 'b' }]);
   });
 
+  it('takes over all strategies if the id of one ends with half an emoji', async () => {
+    serve([{ id: 'rocket \ud83d' }, { id: 'a' }]);
+    await pullClientStrategies();
+    expect(readClientStrategyDocuments()).toHaveLength(2);
+  });
+
   it('takes over a file edit that kept its date and version', async () => {
     const strategy = { id: 'a', updatedAt: at(1), version: 2 };
     const live = { ...strategy, definition: { executionMode: 'live' as const } };
