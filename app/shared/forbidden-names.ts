@@ -10,7 +10,7 @@ const forbiddenGlobals = ['eval', 'Function', 'self', 'top', 'parent', 'frames']
 /**
  * These would stop all strategies: by a dialog, until somebody closes it, by aborting the page's
  * requests, by closing its window, or by loading another page, as an undeclared `location = 'above'` does.
- * Each run would also start one more interval, whose calls only fail.
+ * Each run would also open one more window, or start one more interval, whose calls only fail.
  */
 export const PAGE_STOPPERS = [
   'alert',
@@ -20,6 +20,7 @@ export const PAGE_STOPPERS = [
   'stop',
   'close',
   'location',
+  'open',
   'setInterval',
 ];
 

@@ -92,6 +92,8 @@ describe('strategy code', () => {
     });
     const timer = `exports.evaluate = () => ({ summary: typeof setInterval(() => {}, 1000) });`;
     expect(evaluate(timer)).toMatchObject({ ok: true, result: { summary: 'undefined' } });
+    const opening = `exports.evaluate = () => ({ summary: typeof open('AAPL') });`;
+    expect(evaluate(opening)).toMatchObject({ ok: true, result: { summary: 'undefined' } });
     const own = evaluate(`const alert = () => {}; ${exit} // end`);
     expect([own.ok, own.error]).toEqual([true, undefined]);
     const undeclared = `exports.evaluate = () => { location = 'above'; return { summary: location }; };`;
