@@ -234,9 +234,17 @@ test('a damaged file hides no strategy, but is named as its problem if it can’
 
 test('what is no text, though screens show it as one, is left out of a strategy', async () => {
   await save({ id: 'nameless' });
-  const stored = '{"id":"nameless","name":null,"symbol":{},"description":{"en":"A"}}';
+  const odd = { id: 'nameless', name: null, symbol: {}, description: { en: 'A' } };
+  const deployment = { active: false, sessionStart: { hour: 9 }, sessionEnd: '15:00' };
+  const stored = JSON.stringify({ ...odd, deployment });
   writeFileSync(path.join(STRATEGIES_ROOT, 'nameless/meta.json'), stored);
-  const strategy = { id: 'nameless', name: 'nameless', symbol: null, description: '' };
+  const strategy = {
+    id: 'nameless',
+    name: 'nameless',
+    symbol: null,
+    description: '',
+    deployment: { sessionStart: '09:30', sessionEnd: '15:00' },
+  };
   expect((await call('/nameless')).body).toMatchObject({ strategy });
   await call('/nameless', {}, 'DELETE');
 });

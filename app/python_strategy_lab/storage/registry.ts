@@ -8,7 +8,12 @@ import { normalizeBarSize } from '../../shared/bar-sizes';
 import type { StrategyInfographic } from '../../shared/client-strategies';
 import { codedText } from '../../shared/coded-texts';
 import { errorText, InvalidInputError, NotFoundError } from '../../shared/errors';
-import type { PythonStrategyMeta, PythonStrategySaveRequest } from '../../shared/python-strategies';
+import type {
+  PythonStrategyMeta,
+  PythonStrategySaveRequest,
+  StrategyDeployment,
+} from '../../shared/python-strategies';
+import { REGULAR_SESSION } from '../../shared/session-window';
 import { isSameSymbol, isUnsupportedSymbol, normalizeSymbol } from '../../shared/symbols';
 import { isRecord, readRecord, readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE, STRATEGIES_ROOT } from '../config';
@@ -34,6 +39,17 @@ export function requireStrategy<Found>(found: Found | null | false): Found {
   return found;
 }
 
+/** Hours that are no texts, such as `{"hour": 9}`, count as missing: the runner takes the regular ones. */
+function readDeployment({ deployment }: PythonStrategyMeta): StrategyDeployment | undefined {
+  if (!isRecord(deployment)) return undefined;
+  const { sessionStart, sessionEnd } = REGULAR_SESSION;
+  return {
+    ...deployment,
+    sessionStart: readText(deployment.sessionStart) || sessionStart,
+    sessionEnd: readText(deployment.sessionEnd) || sessionEnd,
+  };
+}
+
 export function readMeta(id: string): PythonStrategyMeta | null {
   const meta = readStrategyRecord<PythonStrategyMeta>(id, 'meta.json');
   if (!meta || !isValidId(meta.id)) return null;
@@ -48,6 +64,7 @@ export function readMeta(id: string): PythonStrategyMeta | null {
     description: readText(meta.description),
     status: readText(meta.status),
     params: readRecord(meta.params),
+    deployment: readDeployment(meta),
   };
 }
 
