@@ -16,6 +16,7 @@ import {
 } from '../fixtures/desk-page';
 import { makeMatch, completeDefinition, type Match } from '../fixtures/make-match';
 import { createExecutionDesk } from './execution-desk';
+import { restoreRecord } from './records';
 
 setUpServerAndClock();
 
@@ -123,6 +124,15 @@ describe('after a reload', () => {
     vi.setSystemTime('2026-03-03T05:01:00.000Z');
     expect(await waiting()).toEqual([]);
   });
+});
+
+test('a log line of another program may hold null', async () => {
+  const unknown = { strategyName: null, summary: null, payload: null };
+  const line = { id: 'a', strategyId: 's1', serverReceivedAt: timeAt(0), ...unknown };
+  const entry = line as unknown as StrategyExecutionLogEntry;
+  expect(restoreRecord(entry)).toMatchObject({ strategyName: 's1', summary: '', payload: {} });
+  server.lines.push(entry);
+  expect((await openPage()).getView().executionHistoryLoaded).toBe(true);
 });
 
 test('an evaluation of a weekly bar leads to one order per day in New York', async () => {

@@ -175,9 +175,10 @@ export function makeRecord(
   };
 }
 
-/** Completes a log line, which may be that of another program. */
+/** Completes a log line, which may be that of another program, with null for what it doesn't know. */
 export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecutionRecord {
   const { strategyId, serverReceivedAt } = entry;
+  const known = Object.entries(entry).filter(([, value]) => value !== null);
   const id = entry.id ?? entry.executionKey ?? serverReceivedAt;
   return {
     executionKey: id,
@@ -191,7 +192,7 @@ export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecuti
     payload: {} as StrategyOrderIntent,
     response: null,
     error: null,
-    ...entry,
+    ...(Object.fromEntries(known) as unknown as StrategyExecutionLogEntry),
     id,
     symbol: entry.symbol ?? '',
     outcome: entry.status === 'error' ? (entry.outcome ?? 'unknown') : undefined,
