@@ -184,6 +184,7 @@ export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecuti
     executionKey: id,
     evaluationKey: id,
     strategyName: strategyId,
+    symbol: '',
     createdAt: serverReceivedAt,
     account: null,
     position: null,
@@ -194,7 +195,6 @@ export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecuti
     error: null,
     ...(Object.fromEntries(known) as unknown as StrategyExecutionLogEntry),
     id,
-    symbol: entry.symbol ?? '',
     outcome: entry.status === 'error' ? (entry.outcome ?? 'unknown') : undefined,
     // These are about one attempt.
     isApproved: entry.status === 'live_submitted' ? entry.isApproved : undefined,
