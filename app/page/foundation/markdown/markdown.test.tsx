@@ -117,7 +117,8 @@ it('keeps a minus sign before its number in right-to-left text, except in code',
 it.each([
   ['bullets', `${'- '.repeat(20_000)}Buy.`],
   ['asterisks', `${'*'.repeat(20_000)}Buy.${'*'.repeat(20_000)}`],
-])('shows an answer as plain text when it is nested too deeply to parse: %s', (_, markdown) => {
+  ['a table', `${'a|'.repeat(3_000)}\n${'-|'.repeat(3_000)}\n${'a\n'.repeat(3_000)}`],
+])('shows an answer as plain text when parsing it would hold up the page: %s', (_, markdown) => {
   expect(show(markdown).textContent).toBe(markdown);
 });
 
