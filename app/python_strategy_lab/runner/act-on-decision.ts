@@ -66,8 +66,8 @@ async function signalEntry(
   const parts = [
     `${action} @ ${price} — signal ${action === 'enter_long' ? 'BUY' : 'SELL'} ${quantity}`,
     barDate !== latest.date && `bar ${etHhmm(barDate)}`,
-    stopLoss !== null && `stop ${stopLoss}`,
-    takeProfit !== null && `target ${takeProfit}`,
+    stopLoss !== null && `stop ${activityValue(stopLoss)}`,
+    takeProfit !== null && `target ${activityValue(takeProfit)}`,
   ];
   return parts.filter(Boolean).join(', ');
 }
