@@ -127,6 +127,22 @@ class UnseenFills(unittest.TestCase):
         smaller = {**own_stop, "totalQuantity": 40}
         self.assertEqual(self.estimate(fall, 100, [STOP, entry, smaller], [STOP, smaller]), [])
 
+    def test_no_symbol_waits_for_the_prices_of_another(self):
+        async def find_first(slow):
+            async def send_bars(contract, *_):
+                if contract["conId"] == slow:
+                    await asyncio.Event().wait()
+                return [{"time": at("02T17:05"), "high": 111, "low": 111}]
+
+            orders = [{**TARGET, "conId": one, "permId": one} for one in (1, 2)]
+            held = {"1": [100, 100], "2": [100, 100]}
+            reading = {"orders": orders, "held": held, "at": at("02T15:55")}
+            fills = estimate_unseen_fills(mock.Mock(historical_bars=send_bars), reading, [], {})
+            fill, _ = await asyncio.wait_for(fills.__anext__(), 10)
+            return fill["conId"]
+
+        self.assertEqual([asyncio.run(find_first(slow)) for slow in (1, 2)], [2, 1])
+
     def test_no_exit_fills_without_its_entry(self):
         entries = order(3, "BUY", "LMT", 98, remaining=11), order(5, "BUY", "LMT", 96, remaining=10)
         target = order(6, "SELL", "LMT", 105, remaining=10, parent=5)

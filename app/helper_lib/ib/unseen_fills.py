@@ -61,11 +61,12 @@ def note_fill(reading: Record, fill: Record, shares: float) -> None:
 async def estimate_unseen_fills(
     client: IbClient, reading: Record, listed: List[Record], held: Dict[str, List[float]]
 ) -> AsyncIterator[Tuple[Record, float]]:
-    """Yields the fills since an earlier reading that are in no list, each with its realized P&L, first
-    those beside sure entries. The open orders and the positions are those of one moment.
+    """Yields the fills since an earlier reading that are in no list, each with its realized P&L, as soon as
+    its contract's prices are there. The open orders and the positions are those of one moment.
     """
     gone, entered = _find_gone(reading, listed)
-    for contract in dict.fromkeys(str(one["conId"]) for one in [*entered, *gone]):
+
+    async def estimate(contract: str) -> List[Tuple[Record, float]]:
         before, cost = reading["held"].get(contract, _NOTHING_HELD)
         now, cost_now = held.get(contract, _NOTHING_HELD)
         unseen = now - before
@@ -74,13 +75,21 @@ async def estimate_unseen_fills(
         orders = [one for one in gone if str(one["conId"]) == contract]
         sure = [one for one in orders if one in entered]
         if (abs(unseen) < 1 or is_split) and not sure:
-            continue
+            return []
         reached = await _when_reached(client, orders, sure, reading["at"])
+        found = []
         for reached_at, order in _find_filled(reached, sure, unseen):
             shares = _signed(order)
             is_exit = before * shares < 0
             realized = (cost - order["price"]) * shares if is_exit else 0.0
-            yield _fill(order, reached_at), realized
+            found.append((_fill(order, reached_at), realized))
+        return found
+
+    # At once, or those of the last contract would come too late.
+    estimates = [estimate(contract) for contract in {str(one["conId"]) for one in gone}]
+    for coming in asyncio.as_completed(estimates):
+        for one in await coming:
+            yield one
 
 
 def _find_gone(reading: Record, listed: List[Record]) -> Tuple[List[Record], List[Record]]:
