@@ -116,6 +116,7 @@ class UnseenFills(unittest.TestCase):
             ("a stop-loss has sold as many", fall, [own_stop], [bought, sold]),
             ("somebody has sold as many elsewhere", fall, [STOP, own_stop], [bought]),
             ("IB has no prices", None, [own_stop], [bought]),
+            ("IB's prices don't show it", [("02T17:05", 98.01)], [own_stop], [bought]),
             ("only a part has filled", fall, [{**own_stop, "totalQuantity": 40}], []),
             ("it was cancelled with them", fall, [], []),
         ):

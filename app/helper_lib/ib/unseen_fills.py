@@ -154,6 +154,8 @@ async def _when_reached(
         for one in orders:
             if _is_reached(one, bar):
                 first.setdefault(one["permId"], (bar["time"], one))
+    for one in sure:  # whatever trades the bars lack
+        first.setdefault(one["permId"], (since, one))
     return list(first.values())
 
 
