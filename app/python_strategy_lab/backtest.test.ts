@@ -64,6 +64,12 @@ test('no trade is held across days that the source has refused', async () => {
   expect(await run()).toMatchObject({ ok: true, range: { bars: 1 } });
 });
 
+test('a reason that lists all prices is cut, as the page shows those of thousands of trades', async () => {
+  const plan = { 0: long, 1: { ...exit, reason: `Below ${'100.25, '.repeat(1000)}` } };
+  const { trades } = await backtest(scripted, [at(100), at(100)], { plan });
+  expect(trades[0]?.reason).toMatch(/^Below 100.25, .{300,600}$/);
+});
+
 test.each<[string, object, Candle[], [number, number, number, string][], object?]>([
   [
     'the stop is checked before the target',

@@ -24,6 +24,8 @@ _LEVEL_NAMES = ("stoploss", "stop", "sl", "takeprofit", "profittarget", "profit"
 _MIN_LIKENESS = 0.88
 # A level farther below the price is a percentage, such as 0.02 for 2%. Penny stocks stay possible.
 _MAX_PRICE_RATIO = 10
+# A strategy may list all prices there. The page shows the reasons of thousands of trades at once.
+_MAX_REASON_CHARS = 400
 
 
 class Decision(NamedTuple):
@@ -74,7 +76,7 @@ def _read(given: Record, bars: List[Record]) -> Decision:
     return Decision(
         action=str(action or "hold").lower(),
         levels={name: to_number(given[name]) for name in LEVELS if name in given},
-        reason=str(given.get("reason") or ""),
+        reason=str(given.get("reason") or "")[:_MAX_REASON_CHARS],
         debug=given.get("debug"),
         signal_date=named or bar["date"],
         names_bar=bool(named),
