@@ -3,7 +3,8 @@ import { BidiText } from '../../../foundation/i18n';
 import { classNames, ExternalLink } from '../../../foundation/ui';
 import { parseMarkdownBlocks, type MarkdownBlock } from './markdown-blocks';
 
-const inlinePattern = /\[([^\]]+)\]\((https?:\/\/[^\s)]+)\)|\*\*([^*]+)\*\*|`([^`]+)`/g;
+/** A label has no bracket of its own: thousands of opening ones would hold up the page. */
+const inlinePattern = /\[([^[\]]+)\]\((https?:\/\/[^\s)]+)\)|\*\*([^*]+)\*\*|`([^`]+)`/g;
 
 function renderMark([, label, href, bold, code]: RegExpExecArray, key: number): ReactNode {
   if (href) {
