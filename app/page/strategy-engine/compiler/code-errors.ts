@@ -10,6 +10,9 @@ export const sourceNote = `\n//# sourceURL=${SOURCE_NAME}`;
 /** The lines before the author's code: the function's head, and the strict-mode directive. */
 const LINES_BEFORE = 3;
 
+/** Code may put its whole context into a message, which is shown and compared at each price. */
+const MAX_MESSAGE_CHARS = 1000;
+
 /** A mistake that was found before the code ran. */
 export class StrategyCodeError extends InvalidInputError {
   override name = 'StrategyCodeError';
@@ -31,7 +34,12 @@ function findLine(error: unknown): number | null {
 
 /** Returns the message, such as "hold is not defined (line 5)". */
 export function describeCodeError(error: unknown, fallback: string): string {
-  const message = errorMessage(error, fallback);
-  const line = findLine(error);
-  return line === null ? message : `${message} (line ${line})`;
+  try {
+    const message = errorMessage(error, fallback).slice(0, MAX_MESSAGE_CHARS);
+    const line = findLine(error);
+    return line === null ? message : `${message} (line ${line})`;
+  } catch {
+    // The error has a getter, which is strategy code, too, and can't run any more.
+    return fallback;
+  }
 }

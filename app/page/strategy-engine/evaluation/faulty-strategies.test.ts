@@ -24,6 +24,12 @@ describe('a faulty strategy', () => {
     ['throws', `throw new Error('Broken.')`, 'Broken.'],
     ['throws null', 'throw null', 'Unknown strategy engine error'],
     [
+      'throws an error that writes its message itself',
+      `throw new (class extends Error { get message() { return 'Broken.'; } })()`,
+      'Unknown strategy engine error',
+    ],
+    ['throws its bars', 'throw new Error(JSON.stringify(context.bars))', /^\[\{.{400,1100}$/],
+    [
       'recurses endlessly',
       '(function again() { again(); })()',
       // On a busy machine the time limit may come first.
