@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { BidiText, translateCodedText, useI18n } from '../../foundation/i18n';
+import { translateCodedText, useI18n, WrittenText } from '../../foundation/i18n';
 import { Button, IconButton, Notice } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
 import { closeCard } from './closed-cards';
@@ -28,7 +28,11 @@ export function StrategyNoticeList() {
     >
       <div className="min-w-0 flex-1">
         <p className="font-medium">{describeNotice(t, notice)}</p>
-        {notice.error && <BidiText>{translateCodedText(t, notice.error)}</BidiText>}
+        {notice.error && (
+          <p>
+            <WrittenText>{translateCodedText(t, notice.error)}</WrittenText>
+          </p>
+        )}
       </div>
       {notice.error?.code === 'HELD_ELSEWHERE' && (
         <Button onClick={() => desk.strategyMemory.leaveOtherAccounts(notice.strategyId)}>
