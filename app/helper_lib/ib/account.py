@@ -21,7 +21,7 @@ from .unseen_fills import describe_reading, estimate_unseen_fills, note_fill
 # A busy account may change during each reading.
 MAX_READINGS = 3
 COMMISSIONS_SECONDS = 0.5
-# A new connection's first list of fills waits so long for the unseen ones. The server waits for 3 seconds.
+# The server waits for 3 seconds.
 COMPARE_SECONDS = 2.0
 
 
@@ -64,7 +64,7 @@ class Account:
         await self.portfolio.follow(client)
         self._is_compared = not self._last_reading["orders"]
         if not self._is_compared:
-            # Nobody waits for it: IB can take a minute to send bars.
+            # Only the first list of fills waits a moment for it: IB can take a minute to send bars.
             self._comparing = asyncio.create_task(self._add_unseen_fills(client))
             self._wait_until = time.monotonic() + COMPARE_SECONDS
 
