@@ -165,14 +165,19 @@ export function appendLine(file: string, makeLine: () => string | Promise<string
     const line = `${await makeLine()}\n`;
     assertDataFolder(file);
     await mkdir(path.dirname(file), { recursive: true });
-    const added = (await endsWithinLine(file)) ? `\n${line}` : line;
+    const last = await readLastLine(file);
+    // Whole or not at all: a file with nothing but a truncated line would count as damaged.
+    if (last === null) await write(file, line);
+    // Even an empty addition flushes the new name to the disk.
+    const added = last === null ? '' : `${last && '\n'}${line}`;
     await retryWhileHeld(() => appendFile(file, added, { flush: true }));
   });
 }
 
-async function endsWithinLine(file: string): Promise<boolean> {
-  for await (const last of readLinesFromEnd(file)) return last !== '';
-  return false;
+/** Returns null for an empty or missing file. */
+async function readLastLine(file: string): Promise<string | null> {
+  for await (const last of readLinesFromEnd(file)) return last;
+  return null;
 }
 
 /**
