@@ -278,7 +278,14 @@ test('of the stop-losses that move another one, only the newest stays in the log
   const payload = { intent: 'exit', orderType: 'stop', side: 'sell', quantity: 10 } as never;
   const answer = (orders: object[]) => ({ brokerResponse: { orders } }) as never;
   const stop = (id: string, changes: Partial<StrategyExecutionLogEntry> = {}) =>
-    line({ id, evaluationKey: `bar_close|1 min|${id}`, payload, response: null, ...changes });
+    line({
+      id,
+      evaluationKey: `bar_close|1 min|${id}`,
+      createdAt: new Date(now).toISOString(),
+      payload,
+      response: null,
+      ...changes,
+    });
   async function send(id: string, changes: Partial<StrategyExecutionLogEntry> = {}) {
     now += 61_000;
     await log.append(stop(id, { ...changes, status: 'submitting' }));
@@ -312,6 +319,35 @@ test('of the stop-losses that move another one, only the newest stays in the log
   await expect(log.append({ ...again, status: 'submitting' })).rejects.toMatchObject({
     code: 'ORDER_SENT_BEFORE',
   });
+});
+
+test('a moved stop-loss takes neither a newer one from the log nor half of one sent at midnight', async () => {
+  let now = Date.parse('2026-03-03T04:59:59.000Z');
+  const log = createExecutionLog({ file: newFile(), now: () => now });
+  const payload = { intent: 'exit', orderType: 'stop', side: 'sell', quantity: 1 } as never;
+  const response = { brokerResponse: { orders: [] } } as never;
+  const stop = (id: string) => line({ id, createdAt: new Date(now).toISOString(), payload });
+  const listLines = async () => (await log.readAll()).map(({ id, status }) => `${id} ${status}`);
+  await log.append(line({ id: 'long', status: 'alert_only', summary: 'x'.repeat(5_000_000) }));
+  const late = stop('late');
+  await log.append({ ...late, status: 'submitting' });
+  now += 2000;
+  await log.append({ ...late, status: 'live_submitted', response });
+  now += 61_000;
+  const moved = stop('moved');
+  await log.append({ ...moved, status: 'submitting' });
+  now += 1000;
+  // It waits for the minute to pass, and the next page load has to know it.
+  await log.append({ ...stop('waits'), status: 'error', outcome: 'notSent', isRetried: true });
+  await log.append({ ...moved, status: 'live_submitted', response });
+  expect(await listLines()).toEqual([
+    'long alert_only',
+    'late submitting',
+    'late live_submitted',
+    'moved submitting',
+    'waits error',
+    'moved live_submitted',
+  ]);
 });
 
 test('the limit of one order per evaluation resets at midnight ET', async () => {

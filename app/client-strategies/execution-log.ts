@@ -137,6 +137,10 @@ function dropMovedStops(lines: string[], stop: Partial<Entry>): string[] {
   const isMoved = (entry: Entry | null | undefined) =>
     entry?.id !== undefined &&
     entry.id !== stop.id &&
+    // A newer one may have been logged meanwhile.
+    (entry.createdAt ?? '') < (stop.createdAt ?? '') &&
+    // Its first line may be in the file of the day before, and would count as an order of unknown outcome.
+    etDateOf(entry.createdAt) === etDateOf(entry.serverReceivedAt) &&
     isStopLoss(entry) &&
     entry.strategyId === stop.strategyId &&
     isSameSymbol(readText(entry.symbol), readText(stop.symbol)) &&
