@@ -306,3 +306,14 @@ test('asks for the prices of its open orders, also after a restart', async () =>
   await account.open();
   expect(account.followed).toEqual([]);
 });
+
+test('lists a fill of an earlier day once, although the account couldn’t be saved without it', async () => {
+  const account = openDemoAccount();
+  const buy = () => account.submit('buy market', { quantity: 1, capturedPrice: 10 });
+  await buy();
+  account.clock.time = '2026-03-05T15:00:00.000Z';
+  account.disk.fails.save = 'The disk is full.';
+  await expect(buy()).rejects.toThrow('The disk is full.');
+  expect(account.disk.history).toHaveLength(1);
+  expect(await (await account.open()).listFills!(0)).toHaveLength(1);
+});
