@@ -7,7 +7,7 @@ import { useI18n } from '../../foundation/i18n';
 import { Notice } from '../../foundation/ui';
 import { buildMarketIntelligence } from './model/market-intelligence';
 import { formatPriceTime } from './figures';
-import { loadingCopy, noDataCopy } from './model/regime-copy';
+import { loadingCopy, noDataCopy, writeCopy } from './model/regime-copy';
 import { AiWatchPanel } from './panels/ai-watch-panel';
 import { CapitalFlowPanel } from './panels/capital-flow-panel';
 import { CrossAssetDashboard } from './panels/cross-asset-dashboard';
@@ -88,7 +88,10 @@ export function MarketIntelligencePage({
   }, [isSessionOver]);
 
   const isHeroWaiting = model.hero.headline === loadingCopy.headline;
-  const hero = isHeroWaiting && !loading ? { ...model.hero, ...noDataCopy } : model.hero;
+  const hero =
+    isHeroWaiting && !loading
+      ? { ...model.hero, ...writeCopy(noDataCopy, model, null) }
+      : model.hero;
   const timeLabel = (time: number | null) =>
     time === null ? null : formatPriceTime(time, language);
   const marketLabel = timeLabel(model.pricedAt) ?? asOfLabel;

@@ -2,9 +2,8 @@ import { clamp } from '../../../../shared/clamp';
 import { confidenceLabelFor } from '../../../../shared/market-story';
 import { isBearishSignal } from '../../../../shared/scanner';
 import type { MarketData, MarketHero, MarketRegime, MarketRow } from '../types';
-import { filterNarrative } from './narrative';
 import type { MarketClimate } from './overview-regime';
-import { loadingCopy, marketRegimeCopy, mixedCopy } from './regime-copy';
+import { loadingCopy, marketRegimeCopy, mixedCopy, writeCopy } from './regime-copy';
 import { isBuy } from './rows';
 import { sectorMatchers } from './sectors';
 
@@ -76,15 +75,18 @@ export function buildMarketHero(
 ): MarketHero {
   const hasRows = rows.length > 0;
   if (!hasRows && !climate) {
-    return { regime: 'sector_rotation', ...loadingCopy, ...describeConfidence(0) };
+    return {
+      regime: 'sector_rotation',
+      ...writeCopy(loadingCopy, market, climate),
+      ...describeConfidence(0),
+    };
   }
   const regime = climate ? climate.regime : detectRegime(rows);
   const copy = regime ? marketRegimeCopy[regime] : mixedCopy;
   const { advancingPct } = climate ?? market.breadth;
   return {
     regime,
-    ...copy,
-    narrative: filterNarrative(copy.narrative, market, climate),
+    ...writeCopy(copy, market, climate),
     ...describeConfidence(hasRows ? scoreConfidence(rows, advancingPct) : 0),
   };
 }

@@ -3,7 +3,6 @@ import { isHebrew, pickByLanguage, useI18n, type Language } from '../../../found
 import { loadingCopy, marketRegimeCopy, mixedCopy, noDataCopy } from '../model/regime-copy';
 import type { MarketHero } from '../types';
 import { marketIntelHebrewLabels, marketSectorHebrewLabels } from './hebrew-labels';
-import { marketThemeHebrewCopy } from './hebrew-themes';
 import { marketIntelStrings } from './strings';
 
 /** Own keys only: a label may be any text, such as "constructor". */
@@ -37,10 +36,9 @@ const ruleBasedCopies = [loadingCopy, noDataCopy, mixedCopy, ...Object.values(ma
 
 /** Sentence by sentence, because the hero leaves out those that the figures deny. */
 const hebrewSentences = new Map(
-  ruleBasedCopies.flatMap((copy) => {
-    const translated = marketThemeHebrewCopy[copy.themeLabel]!.narrative;
-    return copy.narrative.map((sentence, index) => [sentence, translated[index]!] as const);
-  }),
+  ruleBasedCopies.flatMap(({ narrative }) =>
+    narrative.map(([english, hebrew]) => [english, hebrew] as const),
+  ),
 );
 
 /** An AI story stays as written, whatever its theme is called. */
@@ -49,7 +47,7 @@ export function localizeHero(hero: MarketHero, language: Language): MarketHero {
   const copy = ruleBasedCopies.find(({ headline }) => headline === hero.headline);
   return {
     ...hero,
-    ...(copy && marketThemeHebrewCopy[copy.themeLabel]),
+    headline: copy?.hebrewHeadline ?? hero.headline,
     narrative: hero.narrative.map((sentence) => hebrewSentences.get(sentence) ?? sentence),
     confidenceLabel: localizeLabel(hero.confidenceLabel, language),
   };
