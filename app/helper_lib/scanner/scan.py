@@ -53,6 +53,7 @@ class Problems:
         self.warnings: List[str] = []
 
     def note(self, what: str, results: Iterable[object]) -> None:
+        """The scanner page recognizes and translates `what`: `describeGaps` in run-scan.ts."""
         errors = [result for result in results if isinstance(result, YahooError)]
         if errors:
             self.errors += errors
