@@ -58,7 +58,7 @@ export function normalizePersistedOnboardingState(value: unknown): OnboardingSta
   const ib = readRecord(value['ib']);
   const agents = readRecord(value['agents']);
   const alpaca = readRecord(value['alpaca']);
-  const broker = readRecord(value['broker'])['selected'];
+  const broker = readRecord(value['broker']);
   const mission = readRecord(value['mission'])['selected'];
   return {
     ...defaults,
@@ -78,7 +78,10 @@ export function normalizePersistedOnboardingState(value: unknown): OnboardingSta
       gemini: readStatus(agents['gemini'], agentDetails),
       selected: choose(aiAgentIds, agents['selected'], defaults.agents.selected),
     },
-    broker: { selected: choose(brokerIds, broker, defaults.broker.selected) },
+    // Another broker may be in use by now.
+    broker: broker['isKept']
+      ? defaults.broker
+      : { selected: choose(brokerIds, broker['selected'], defaults.broker.selected) },
     alpaca: {
       ...defaults.alpaca,
       mode: choose(tradingModes, alpaca['mode'], defaults.alpaca.mode),

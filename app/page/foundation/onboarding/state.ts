@@ -59,7 +59,11 @@ export interface OnboardingState {
   /** Port 0 means that it isn't known yet. */
   ib: { host: string; port: number; clientId: number; connection: IbConnectionState };
   agents: Record<AiAgentId, AgentState> & { selected: AiAgentId };
-  broker: { selected: BrokerId };
+  broker: {
+    selected: BrokerId;
+    /** It was in use when the wizard opened, and the user hasn't chosen another one. */
+    isKept?: boolean;
+  };
   /** The keys stay in memory: only the local server gets them, with the connection test. */
   alpaca: {
     apiKey: string;
@@ -89,9 +93,12 @@ export function createDefaultOnboardingState(): OnboardingState {
   };
 }
 
-/** There is nothing to connect to for the simulation. */
-export function isStepAllowed(step: OnboardingStepId, broker: BrokerId): boolean {
-  return step !== 'connect' || broker !== 'simulation';
+/** There is nothing to connect to for the simulation, or for the broker that is already in use. */
+export function isStepAllowed(
+  step: OnboardingStepId,
+  { selected, isKept }: OnboardingState['broker'],
+): boolean {
+  return step !== 'connect' || (selected !== 'simulation' && !isKept);
 }
 
 /** The steps that the progress bar shows. */

@@ -26,10 +26,7 @@ export const useOnboardingState = (): OnboardingState => useStore(store);
 /** Returns the next allowed step in the given direction, or `from` if there is none. */
 function findStep(from: OnboardingStepId, direction: 1 | -1): OnboardingStepId {
   let index = onboardingStepIds.indexOf(from) + direction;
-  while (
-    onboardingStepIds[index] &&
-    !isStepAllowed(onboardingStepIds[index]!, store.get().broker.selected)
-  )
+  while (onboardingStepIds[index] && !isStepAllowed(onboardingStepIds[index]!, store.get().broker))
     index += direction;
   return onboardingStepIds[index] ?? from;
 }
@@ -50,7 +47,7 @@ export function previousOnboardingStep(): void {
 /** Does nothing unless the step is completed and allowed. */
 export function goToOnboardingStep(step: OnboardingStepId): void {
   updateOnboardingState(({ completed, broker }) =>
-    completed.includes(step) && isStepAllowed(step, broker.selected) ? { step } : {},
+    completed.includes(step) && isStepAllowed(step, broker) ? { step } : {},
   );
 }
 

@@ -26,7 +26,7 @@ const looks = {
 export function OnboardingStepProgress() {
   const { t, textDir } = useI18n();
   const { step: current, completed, broker } = useOnboardingState();
-  const steps = progressStepIds.filter((id) => isStepAllowed(id, broker.selected));
+  const steps = progressStepIds.filter((id) => isStepAllowed(id, broker));
   return (
     <ol
       dir={textDir}

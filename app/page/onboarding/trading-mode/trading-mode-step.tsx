@@ -23,7 +23,7 @@ export function TradingModeStep() {
 
   function select(broker: BrokerId): void {
     simulation.clearError();
-    updateOnboardingState({ broker: { selected: broker } });
+    if (broker !== selected) updateOnboardingState({ broker: { selected: broker } });
     trackOnboardingAction('select_broker', 'ib', {
       broker,
       trading_mode: broker === 'simulation' ? broker : undefined,
