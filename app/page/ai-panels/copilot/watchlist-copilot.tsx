@@ -1,5 +1,4 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import { saveCopilotProvider } from '../../foundation/agents';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { loadProviderConfig, selectInstalledProvider } from './agent/agent-choice';
@@ -57,7 +56,6 @@ export function WatchlistCopilot({
 
   useLayoutEffect(() => copilot.host.set(host));
   useEffect(() => {
-    saveCopilotProvider(agent.get().selectedProvider);
     void loadProviderConfig(agent);
     void selectInstalledProvider(agent);
     return () => chat.set({ fullScreen: false });
