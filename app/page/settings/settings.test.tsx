@@ -242,7 +242,7 @@ it('loads again after the server was out of reach', async () => {
   const answer = fetch;
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
   open();
-  await main().toHaveTextContent('The server could not be reached');
+  await main().toHaveTextContent("Nimbrel isn't running");
   vi.stubGlobal('fetch', answer);
   await button('Reload').click();
   await expect.element(control('IB API Port')).toBeVisible();

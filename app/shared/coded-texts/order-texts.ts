@@ -23,8 +23,8 @@ export const orderTexts = defineTexts({
     he: 'הברוקר שבחרתם עוד לא מוגדר. חברו אותו, או בחרו ברוקר אחר, בהגדרות.',
   },
   SERVER_UNREACHABLE: {
-    en: 'The server could not be reached',
-    he: 'אין חיבור לשרת של האפליקציה',
+    en: "Nimbrel isn't running. Open it again.",
+    he: 'Nimbrel לא פועל. פתחו אותו שוב.',
   },
   SERVER_SILENT: {
     en: 'The server did not answer within {{seconds}} s',
