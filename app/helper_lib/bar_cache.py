@@ -143,6 +143,16 @@ class BarCache:
         self._file = sqlite3.connect(path, timeout=LOCK_SECONDS)
         for table in _TABLES:
             self._file.execute(table)
+        (version,) = self._file.execute("PRAGMA user_version").fetchone()
+        if version < 1:
+            # In regular hours, bars of seconds had some volumes counted twice. The source has them for
+            # half a year.
+            with self._file:
+                self._file.execute(
+                    "DELETE FROM days WHERE seconds < 60 AND NOT extended"
+                    " AND day > date('now', '-179 days')"
+                )
+                self._file.execute("PRAGMA user_version = 1")
 
     def _recover(self, problem: Exception) -> None:
         self.problem = f"The bar cache could not be used: {problem}"
