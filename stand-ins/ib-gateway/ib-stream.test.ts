@@ -140,10 +140,12 @@ test('reports a symbol whose prices stand still, until they go on', async () => 
   await next([{ type: 'unsubscribed' }]);
   gateway.breakDataFarm();
   gateway.setPrice('AAPL', 101);
+  gateway.setPrice('AAPL', 102);
   const message = 'Market data farm connection is broken:usfarm';
   await next([{ type: 'stalled', symbol: 'AAPL', message }]);
   gateway.breakDataFarm(false);
-  await next([{ type: 'tick', symbol: 'AAPL', last_price: 101, aggregateBar: true }]);
+  // Trades of the break aren't part of the next bar.
+  await next([{ type: 'tick', symbol: 'AAPL', last_price: 102, volume: 100, aggregateBar: true }]);
 });
 
 test('reports a lost connection without a symbol, and confirms each symbol after reconnecting', async () => {

@@ -10,7 +10,10 @@ from ..trading_calendar import market_session
 from .messages import Record
 
 # IB's tick types for the values that we use.
-_FIGURES = {1: "bid", 2: "ask", 4: "last", 8: "volume", 9: "previousClose", 57: "regularPrice"}
+_FIGURES = {
+    1: "bid", 2: "ask", 4: "last", 5: "lastSize", 8: "volume", 9: "previousClose",
+    57: "regularPrice",
+}  # fmt: skip
 _LAST_TRADE_TIME = 45
 
 # A bar arrives within 6 seconds of its first trade.
@@ -32,6 +35,8 @@ class SymbolPrices:
         self._now = now
         self._figures: Dict[str, float] = {}
         self._told_volume: Optional[float] = None
+        # Until the next trade.
+        self._has_stalled = False
         self._traded_at: Optional[float] = None
         self._reported_at: Optional[float] = None
         # How far this computer's clock is ahead of IB's.
@@ -49,6 +54,8 @@ class SymbolPrices:
             self._reported_at = self._traded_at = reported_at
         figure = _FIGURES.get(record.get("tickType"))  # type: ignore[arg-type]
         value = record.get("price" if name == "tickPrice" else "size")
+        if figure == "last":
+            self._figures["lastSize"] = record["size"] or 0
         if not figure or value is None or value <= 0 or value == self._figures.get(figure):
             return
         # The first values are a snapshot; only a change to them is a new trade.
@@ -56,6 +63,11 @@ class SymbolPrices:
             self._is_new_trade = True
         self._figures[figure] = value
         self._on_news()
+
+    def stall(self) -> None:
+        """Call this when prices stop coming. Once they do again, only the last trade is new."""
+        self.has_bars = False
+        self._has_stalled = True
 
     def tick(self) -> Optional[Record]:
         price, volume = self._figures.get("last"), self._figures.get("volume")
@@ -70,6 +82,9 @@ class SymbolPrices:
         # The daily volume drops when a new day begins.
         since_last = max(0.0, volume - self._told_volume) if volume and self._told_volume else 0.0
         self._told_volume = volume
+        if self._has_stalled and since_last:
+            self._has_stalled = False
+            since_last = min(since_last, self._figures["lastSize"])
         tick = {
             "type": "tick",
             "symbol": self.symbol,

@@ -77,7 +77,7 @@ class Subscription:
         def check() -> None:
             is_followed = self._quotes is not None and not self._client.ended
             if is_followed and self._ticked_at < since:
-                self._prices.has_bars = False
+                self._prices.stall()
                 write_line({"type": "stalled", "symbol": self.symbol, "message": self._notice})
 
         loop.call_later(MAX_SILENCE_SECONDS, check)

@@ -108,7 +108,7 @@ _HEDGED: Tuple[Step, ...] = (
 
 # The fields after the last one that we read are left out.
 MESSAGES: Dict[int, Tuple[str, Tuple[Step, ...]]] = {
-    1: ("tickPrice", (columns("_ reqId:i tickType:i price:n"),)),
+    1: ("tickPrice", (columns("_ reqId:i tickType:i price:n size:n"),)),
     2: ("tickSize", (columns("_ reqId:i tickType:i size:n"),)),
     3: (
         "orderStatus",
