@@ -10,7 +10,7 @@ const MAX_SIGNALS = 20;
 interface PendingSignals {
   /** Exits first, since what is held can lose money, then the newest. */
   signals: StrategySignal[];
-  /** As `toHoldingKey` begins; null while it is being read, and empty if that fails or there is none. */
+  /** As `toHoldingKey` begins; null while it is being read, and empty if that takes long, fails, or there is none. */
   openAccount: string | null;
 }
 
