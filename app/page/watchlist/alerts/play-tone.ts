@@ -1,4 +1,5 @@
 import { createLogger } from '../../foundation/logger';
+import { sleep } from '../../foundation/sleep';
 import { getSharedAudioContext } from '../../trading';
 
 /** The notes of each tone: frequency in Hz, `startsAfter` and `length` in seconds. */
@@ -15,13 +16,16 @@ export type AlertTone = keyof typeof tones;
 /** An exponential ramp can't reach 0. */
 const SILENCE = 0.01;
 
-/** Does nothing where Web Audio is unavailable. */
-export async function playAlertTone(kind: AlertTone): Promise<void> {
+/** Where sound is allowed, it starts within milliseconds. */
+const MAX_RESUME_MS = 1_000;
+
+/** Returns whether the tone plays: browsers allow no sound in a window in which nobody has clicked. */
+export async function playAlertTone(kind: AlertTone): Promise<boolean> {
   const context = getSharedAudioContext();
-  if (!context) return;
+  if (!context) return false;
   try {
-    // Browsers suspend audio until the first user gesture.
-    if (context.state === 'suspended') await context.resume();
+    if (context.state === 'suspended') await Promise.race([context.resume(), sleep(MAX_RESUME_MS)]);
+    if (context.state === 'suspended') return false;
     for (const { frequency, loudness, startsAfter, length } of tones[kind]) {
       const start = context.currentTime + startsAfter;
       const gain = new GainNode(context, { gain: loudness });
@@ -32,7 +36,9 @@ export async function playAlertTone(kind: AlertTone): Promise<void> {
       note.start(start);
       note.stop(start + length);
     }
+    return true;
   } catch (error) {
     createLogger('WatchList').error('Error playing alert sound:', error);
+    return false;
   }
 }

@@ -34,8 +34,9 @@ function showNotice(title: string, body: string, tag: string): void {
 }
 
 function createNotifier({ audioEnabled, browserNotificationsEnabled }: AlertNotificationOptions) {
-  function playAlertSound(kind: AlertTone = 'confirmed'): void {
-    if (audioEnabled) void playAlertTone(kind);
+  /** Returns whether the tone plays. */
+  async function playAlertSound(kind: AlertTone = 'confirmed'): Promise<boolean> {
+    return audioEnabled && playAlertTone(kind);
   }
   function showBrowserNotification(title: string, body: string, tag = 'nimbrel'): void {
     if (browserNotificationsEnabled) showNotice(title, body, tag);
@@ -44,19 +45,19 @@ function createNotifier({ audioEnabled, browserNotificationsEnabled }: AlertNoti
     playAlertSound,
     showBrowserNotification,
     notifyCandidate: (symbol: string, setupName: string, price: number) => {
-      playAlertSound('candidate');
+      void playAlertSound('candidate');
       const body = `Sweep detected at ${dollars(price)}. Waiting for confirmation...`;
       showBrowserNotification(`${symbol} - ${setupName} Candidate`, body, `candidate-${symbol}`);
     },
     notifyConfirmed: (symbol: string, signal: ConfirmedSignal) => {
       const { side, entry, stop, tp1, riskRewardRatio } = signal;
-      playAlertSound();
+      void playAlertSound();
       const levels = `Entry: ${dollars(entry)} | Stop: ${dollars(stop)} | TP1: ${dollars(tp1)}`;
       const body = `${levels} | R:R ${riskRewardRatio.toFixed(1)}`;
       showBrowserNotification(`${symbol} - ${side} SIGNAL`, body, `signal-${symbol}`);
     },
     testNotifications: () => {
-      playAlertSound();
+      void playAlertSound();
       showBrowserNotification('Test Notification', 'Nimbrel notifications are working!', 'test');
     },
   };

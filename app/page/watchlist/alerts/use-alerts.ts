@@ -23,6 +23,7 @@ import { useSymbolContexts } from '../strategies/use-symbol-contexts';
 import { describeFiring, markAlertFired, type FiredFields } from './fire-alert';
 import { notifyAlertFired } from './notify-alert-fired';
 import { useAlertNotifications } from './use-alert-notifications';
+import { useAlertSound } from './use-alert-sound';
 
 const noSymbols: readonly string[] = [];
 
@@ -70,6 +71,7 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
     audioEnabled: true,
     browserNotificationsEnabled: false,
   });
+  const playSoundOf = useAlertSound(playAlertSound);
   /** Alerts that this window has fired, including those that couldn't be stored. */
   const [firings] = useState(() => new Map<string, FiredFields>());
   useEffect(() => {
@@ -91,10 +93,10 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
         summary: fired.firedSummary ?? fired.triggerSummary,
         dedupeKey: `copilot-alert:${fired.id}`,
       });
-      notifyAlertFired(fired, playAlertSound, t);
+      notifyAlertFired(fired, () => void playSoundOf(fired.id), t);
     }
     for (const run of runs) void fire(run);
-  }, [runs, watched, firings, addSignal, playAlertSound, t]);
+  }, [runs, watched, firings, addSignal, playSoundOf, t]);
 
   useEffect(() => {
     // Another window, storing its own alert at the same time, may have reset this one to active.
