@@ -124,6 +124,8 @@ test('a single symbol may be a text, and what has no prices is refused', async (
     await expect(store.save('c', strategy)).rejects.toMatchObject({ httpStatus: 400 });
     await expect(store.merge([strategy])).rejects.toMatchObject({ httpStatus: 400 });
   }
+  const list = [{ id: 'd' }, { id: 'e', name: 'Fear', symbols: ['^VIX'] }];
+  await expect(store.merge(list)).rejects.toThrow('Strategy "Fear": "^VIX" in "symbols" has no');
   expect((await store.readAll()).map(({ id }) => id).sort()).toEqual(['a', 'b']);
 });
 

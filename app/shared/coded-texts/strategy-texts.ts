@@ -92,6 +92,10 @@ export const strategyTexts = defineTexts({
     en: '"{{symbol}}" in "{{field}}" has no live prices here. Strategies read shares, funds and pairs such as BTC-USD.',
     he: 'לסימול "{{symbol}}" בשדה "{{field}}" אין כאן מחירים בזמן אמת. אסטרטגיות קוראות מניות, קרנות וצמדים כמו BTC-USD.',
   },
+  STRATEGY_REFUSED: {
+    en: 'Strategy "{{name}}": {{reason}}.',
+    he: 'אסטרטגיה "{{name}}": {{reason}}.',
+  },
   HELD_ELSEWHERE: {
     en: '{{symbol}} is held in another account: {{account}}. The strategy goes on when that account is active again.',
     he: 'הפוזיציה ב-{{symbol}} נמצאת בחשבון אחר: {{account}}. האסטרטגיה תמשיך כשהחשבון ההוא יהיה פעיל שוב.',
