@@ -15,6 +15,10 @@ export function normalizeSymbol(value: unknown): string {
   return isUnsupportedSymbol(text) ? '' : text.replace(/[^A-Z0-9._-]/g, '');
 }
 
+/** Accepts a typed BTC/USD or BRK/B, as some brokers write them. Without the slash they would be other tickers. */
+export const replaceSlash = (text: string): string =>
+  text.replace(/(?<![\w.-])(\w+)\/(?=\w)/g, '$1-');
+
 /** Trims, upper-cases and deduplicates, keeping the order. A non-array counts as empty. */
 export function normalizeSymbolList(symbols: unknown): string[] {
   if (!Array.isArray(symbols)) return [];

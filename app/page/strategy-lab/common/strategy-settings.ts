@@ -42,12 +42,13 @@ export function defaultBacktestNotional({ params }: PythonStrategyMeta): number 
 }
 
 /**
- * Cleans text typed into a symbol field. Keeps characters as in CL=F, so that the whole symbol is
+ * Cleans text typed into a symbol field, such as BTC/USD. Keeps characters as in CL=F, so that the whole symbol is
  * rejected.
  */
 export function sanitizeStarterSymbol(text: string): string {
   return text
     .toUpperCase()
+    .replace(/^(\w+)\//, '$1-')
     .replace(/[^A-Z0-9.=^-]/g, '')
     .slice(0, MAX_SYMBOL_LENGTH);
 }

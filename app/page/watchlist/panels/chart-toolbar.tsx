@@ -9,7 +9,7 @@ import {
   type LucideIcon,
 } from 'lucide-react';
 import { useState, type SubmitEvent } from 'react';
-import { normalizeSymbol } from '../../../shared/symbols';
+import { normalizeSymbol, replaceSlash } from '../../../shared/symbols';
 import type { PriceChartType } from '../../foundation/charts';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
@@ -128,7 +128,7 @@ function CompareField() {
   const desk = useDesk();
   const selectedSymbol = useStore(desk.list, (state) => state.selectedSymbol);
   const [text, setText] = useState('');
-  const symbol = normalizeSymbol(text);
+  const symbol = normalizeSymbol(replaceSlash(text));
 
   function compare(event: SubmitEvent) {
     event.preventDefault();

@@ -1,6 +1,6 @@
 import { ListPlus, Plus } from 'lucide-react';
 import { useState, type KeyboardEvent, type SubmitEvent } from 'react';
-import { normalizeSymbol, normalizeSymbolList } from '../../../shared/symbols';
+import { normalizeSymbol, normalizeSymbolList, replaceSlash } from '../../../shared/symbols';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { EmptyState, IconButton, TextField } from '../../foundation/ui';
@@ -13,7 +13,7 @@ const SHARE_CLASS = /\b(AKO|BF|BRK|CRD|MOG) +([AB])\b/g;
 
 /** Parses one or several symbols, such as "AAPL, MSFT". */
 function readSymbols(text: string) {
-  const words = text.replace(SHARE_CLASS, '$1.$2').split(/[\s,;]+/);
+  const words = replaceSlash(text.replace(SHARE_CLASS, '$1.$2')).split(/[\s,;]+/);
   return {
     symbols: normalizeSymbolList(words.map((word) => normalizeSymbol(word))),
     // A single character may be the start of "$AAPL".

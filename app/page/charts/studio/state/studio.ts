@@ -1,5 +1,6 @@
 import { addDays } from '../../../../shared/calendar-dates';
 import { etDateOf } from '../../../../shared/market-time';
+import { replaceSlash } from '../../../../shared/symbols';
 import { latestTradingDay } from '../../../../shared/trading-calendar';
 import { createStore } from '../../../foundation/store';
 import { defaultChartIndicators } from '../chart/indicator-definitions';
@@ -69,7 +70,7 @@ export function createStudio(query: ChartQuery, api: BarsApi, now: () => number 
   async function runChartAction(): Promise<void> {
     const state = store.get();
     if (!canRunChartAction(state)) return;
-    const symbol = state.symbol.trim().toUpperCase();
+    const symbol = replaceSlash(state.symbol.trim().toUpperCase());
     if (state.mode === 'realtime') return feed.startLiveFeed({ symbol, barSize: state.barSize });
     // Resuming the previous feed would mix its bars with the loaded ones.
     feed.endLiveFeed();

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState } from 'react';
 import { useNavigate, useParams } from 'react-router';
-import { isShareTicker } from '../../../../shared/symbols';
+import { isShareTicker, replaceSlash } from '../../../../shared/symbols';
 import { createStore, useStore } from '../../../foundation/store';
 import type { ResearchTabId } from '../types';
 import { createResearchChoices } from './choices';
@@ -38,7 +38,7 @@ export function useResearch() {
 
   /** Returns false if the text is no valid ticker. */
   function selectResearchSymbol(text: string): boolean {
-    const ticker = text.trim().toUpperCase();
+    const ticker = replaceSlash(text.trim().toUpperCase());
     if (!isShareTicker(ticker)) return false;
     setRecentTickers(rememberRecentTicker(ticker, recentTickers));
     void navigate(`/ai-research/${encodeURIComponent(ticker)}`, {
