@@ -16,6 +16,9 @@ export type ChartDrawing =
 
 export const drawingsKey = 'chart_drawings_v1';
 
+/** The chart has no room for more characters. Notes of earlier versions may be longer. */
+export const MAX_NOTE = 34;
+
 const isPoint = (value: unknown): value is ChartPoint =>
   isRecord(value) && Number.isFinite(value.time) && Number.isFinite(value.price);
 

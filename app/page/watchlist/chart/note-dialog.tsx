@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { useI18n } from '../../foundation/i18n';
 import { Button, Dialog, TextField } from '../../foundation/ui';
+import { MAX_NOTE } from './drawings';
 
 interface NoteDialogProps {
   onAdd: (text: string) => void;
@@ -35,6 +36,7 @@ export function NoteDialog({ onAdd, onClose }: NoteDialogProps) {
           ref={field}
           value={text}
           onChange={setText}
+          maxLength={MAX_NOTE}
           className="flex-1"
         />
         <Button type="submit" tone="primary" disabled={!note}>

@@ -1,7 +1,7 @@
 import { tokenColor, type ChartCanvas } from '../../foundation/charts';
 import { formatFixed } from '../../foundation/format';
 import type { AiChartAnnotation } from '../types';
-import type { ChartDrawing, ChartPoint } from './drawings';
+import { MAX_NOTE, type ChartDrawing, type ChartPoint } from './drawings';
 import { createLabelPlacer, type Box } from './label-placer';
 
 export interface Drawn {
@@ -22,7 +22,6 @@ export interface Places {
 const LABEL_HEIGHT = 13;
 const NOTE_HEIGHT = 22;
 const NOTE_PADDING = 9;
-const MAX_NOTE = 34;
 
 /** Resolves a CSS variable of the page, such as `var(--color-gain)`, since a canvas can't. */
 function resolveColor(color: string): string {

@@ -218,7 +218,8 @@ describe('drawings', () => {
     await userEvent.keyboard('{Enter}');
   }
   const findNote = async () =>
-    (await read()).findLast(({ text }) => text === 'Bought the dip at the lower ban...');
+    // The chart has no room for more, so neither has the field.
+    (await read()).findLast(({ text }) => text === 'Bought the dip at the lower band');
 
   it('accept two quick clicks, the space behind the newest bar, and a text', async () => {
     const data = minutes(200);
