@@ -38,10 +38,15 @@ export interface LostExit extends Pick<MissingExit, 'role' | 'cause' | 'reason'>
 export interface KnownOrder extends BrokerOrder {
   /** The most shares that it has been there to close. */
   closes?: number;
-  /** How many shares had been sold when it last wasn't too large: on that day, and since it was placed. */
-  fitted?: { since: number; sold: number };
+  /**
+   * How many shares had been sold when it last wasn't too large: on that day, and since it was placed. `shares` are
+   * those that were there, with what other orders had sold of them.
+   */
+  fitted?: { since: number; sold: number; shares?: number };
   /** How many were sold after that. */
   sold?: number;
+  /** Whether other orders of ours have sold all that is gone since. */
+  isSettled?: boolean;
   /** Since when it has been too large, and the size that would fit. The app may have been closed meanwhile. */
   tooLarge?: { since: number; fits: number };
 }
