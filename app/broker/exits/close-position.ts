@@ -83,7 +83,7 @@ async function announceExit(
   }
 }
 
-/** Moves stop-losses to the order's trigger, then sends it for the shares that have none. */
+/** Moves other orders to the order's price, then sends it for the shares that have none. */
 async function submitExit(
   account: NamedAccount,
   order: ManualOrderPayload,
@@ -91,7 +91,7 @@ async function submitExit(
 ): Promise<BrokerSubmitResult> {
   let answer: Partial<BrokerActionResult> = {};
   for (const { orderId } of moved)
-    answer = await account.modifyOrder(orderId, { price: order.stopPrice });
+    answer = await account.modifyOrder(orderId, { price: order.stopPrice ?? order.limitPrice });
   if (order.quantity > 0) return account.submitOrder(order);
   const nothingSent = { entryLimitPrice: null, quoteBid: null, quoteAsk: null, orders: [] };
   return { ...order, ...answer, ...nothingSent } as BrokerSubmitResult;

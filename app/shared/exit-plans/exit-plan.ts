@@ -6,7 +6,7 @@ import type { OrderSide } from '../manual-orders';
 
 /** What an exit sends, and what happens to other orders before. */
 export interface ExitPlan {
-  /** Of the new order. 0 if a stop order only moves others. */
+  /** Of the new order. 0 if it only moves others. */
   quantity: number;
   changes: readonly Reduction[];
   /** The exits that have given way. */
@@ -15,7 +15,7 @@ export interface ExitPlan {
   isPart?: boolean;
   /** Whether resting exits of its kind are for the same shares. */
   isBeside?: boolean;
-  /** The stop-losses that get the trigger of a stop order. */
+  /** The orders that get its price: the stop-losses of a stop order's shares, or a person's sale that is sent again. */
   moved?: readonly BrokerOrder[];
 }
 
