@@ -184,7 +184,10 @@ it('asks before it sends an order that was prepared long ago, and closes the pos
   expect(isSendable(follow(loading, held, 20 * MINUTE_MS))).toBe(false);
   expect(isSendable(back(enterFields(old, { quantity: '8' }), 21))).toBe(true);
   const refused = { ...old, message: failure(() => 'It has failed.') };
-  expect(follow(dropOrder(refused), held)).toMatchObject({ side: 'sell', quantity: '60' });
+  expect(follow(dropOrder(refused, follow()), held)).toMatchObject({
+    side: 'sell',
+    quantity: '60',
+  });
 
   // On screen, it is seen every minute, but not while the window is hidden or the computer sleeps, nor by anybody at night.
   const watch = (isHidden: boolean) => {

@@ -41,7 +41,7 @@ it('clears such an order also where an edit stands in its place', () => {
   openTickets().set({ kept: [{ ...place, ticket: applyEdit(unsure, stopEdit, now) }] });
   const editing = findTicket(openTickets().get(), place);
   expect(editing).toMatchObject({ edit: stopEdit, quantity: '40' });
-  expect(dropEdit(editing!)).toMatchObject({
+  expect(dropEdit(editing!, open())).toMatchObject({
     quantity: '',
     message: { outcome: 'unknown' },
   });
