@@ -13,14 +13,12 @@ import { trackEvent } from '../../foundation/telemetry';
 import type { OrderEditRequest } from '../types';
 import { measureExits } from '../working-orders';
 import { followHost } from './follow-host';
+import { continueEdit, dropEdit, endEdit } from './order-edits';
 import { computeFigures } from './order-figures';
 import { buildOrderRequest, decideTerms } from './order-request';
 import {
   clearOrder,
-  dropEdit,
   dropOrder,
-  continueEdit,
-  endEdit,
   enterFields,
   messageOf,
   noteChoices,
