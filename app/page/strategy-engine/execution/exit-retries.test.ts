@@ -179,10 +179,11 @@ describe('an exit', () => {
     server.positions = { AAPL: 100 };
     const close = vi.spyOn(server.api, 'postPositionExit');
     close.mockRejectedValueOnce(new ApiRequestError('The server could not be reached', null, null));
+    close.mockRejectedValueOnce(new ApiRequestError('The sign-in has expired', 401, null));
     server.exitFailure = { outcome: 'refused', code: 'ORDER_SENT_BEFORE' };
     await page.evaluate([leave]);
     await vi.advanceTimersByTimeAsync(600_000);
-    expect(close).toHaveBeenCalledTimes(2);
+    expect(close).toHaveBeenCalledTimes(3);
     expect(page.getView().failedRecords).toMatchObject([
       { error: expect.stringContaining('It may have reached the broker') as string },
     ]);

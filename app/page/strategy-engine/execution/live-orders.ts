@@ -80,7 +80,8 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
     const isSoonOver = isRefusedFor(outcome, 'ORDER_TOO_SOON', 'SAFETY_BLOCKED');
     const isRetried = outcome.isRetried === true && exitRetries.schedule(record, isSoonOver);
     if (!isRetried) exitRetries.cancel(record);
-    const wasRetried = journal.find(record.id)?.record.isRetried === true;
+    const known = journal.find(record.id);
+    const wasRetried = known?.record.isRetried === true;
 
     if (isRefusedFor(outcome, 'APPROVAL_NEEDED')) return askUser(record);
     if (isRefusedFor(outcome, 'ORDER_SENT_BEFORE')) return log.readNow();
@@ -89,6 +90,11 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
     if (isClosedOtherwise(outcome)) {
       // Or the next page load would go on trying.
       if (wasRetried) journal.note({ ...outcome, status: 'expired' });
+      return;
+    }
+    // An earlier attempt may have reached the broker, as its card says.
+    if (known?.isSent && outcome.outcome === 'notSent' && !outcome.isWithdrawn) {
+      if (!isRetried) journal.note({ ...known.record, isRetried }, { hasCard: true });
       return;
     }
     const hasCard =
