@@ -6,9 +6,8 @@ import type { MarketBar } from '../../shared/market-bars';
 import { isDailyBar } from '../../shared/session-window';
 import { toMilliseconds } from '../../shared/value-readers';
 import { round } from '../../shared/numbers';
-import { readPerformance } from '../positions/scoreboard';
 import { writeRuntimeState } from '../storage/runtime-state';
-import { listSignals, signalTtlMs } from '../storage/signals';
+import { signalTtlMs } from '../storage/signals';
 import { strategyCodePath } from '../storage/strategy-files';
 import type { DeployedStrategy } from '../types';
 import { actOnDecision, repeatMissedExit, signalExit } from './act-on-decision';
@@ -134,15 +133,10 @@ async function evaluate(tick: TickContext, bars: MarketBar[], isForced: boolean)
  * decision is then on the following bar.
  */
 function hasClosedWithin(tick: TickContext, bar: MarketBar): boolean {
-  const { strategy, place: heldIn, request, barSeconds } = tick;
-  const { recent } = readPerformance(strategy);
-  const signals = listSignals({ strategyId: strategy.id, heldIn });
-  const last = recent.find(
-    ({ reason, signalId }) => reason !== 'broker_exit' && signals.some(({ id }) => id === signalId),
-  );
+  const last = tick.listTrades().find(({ reason }) => reason !== 'broker_exit');
   const closedAt = toMilliseconds(last?.exitDate);
   if (closedAt === null) return false;
-  return findBarStart(closedAt, barSeconds, request.symbol) === Date.parse(bar.date);
+  return findBarStart(closedAt, tick.barSeconds, tick.request.symbol) === Date.parse(bar.date);
 }
 
 async function decide(tick: TickContext, bars: MarketBar[], isForced: boolean): Promise<Outcome> {
