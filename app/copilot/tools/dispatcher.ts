@@ -1,9 +1,8 @@
 import { validateWatchlistCopilotAlertCode } from '../../shared/alert-code';
 import type {
-  CopilotAnswer,
   CopilotCard,
   CopilotToolResult,
-  StrategyRunDraft,
+  PortfolioIntent,
 } from '../../shared/copilot-messages';
 import { errorMessage, InvalidInputError } from '../../shared/errors';
 import type { CopilotToolName, KnownToolCall } from '../turns';
@@ -18,18 +17,6 @@ import {
 } from './drafts';
 import { draftStrategy, proposeStart, proposeStop, type DraftIds } from './strategy-tools';
 
-type DraftField = Extract<keyof CopilotAnswer, `${string}Draft`>;
-
-/** Each field contains the result of the last successful call of its tool. */
-type CopilotToolDispatchResult = Pick<
-  CopilotAnswer,
-  DraftField | 'portfolioIntent' | 'chartRequest' | 'strategyLabResult' | 'toolResults'
->;
-
-interface ToolOutcome extends Pick<CopilotToolResult, 'status' | 'artifact'> {
-  fields: Partial<CopilotToolDispatchResult>;
-}
-
 interface Turn {
   context: CopilotContext;
   generatedAt: string;
@@ -40,24 +27,7 @@ function fail(message: string): never {
   throw new InvalidInputError(message);
 }
 
-function offerDraft(
-  card: Extract<CopilotCard, { type: DraftField }>,
-  fields: ToolOutcome['fields'] = {},
-): ToolOutcome {
-  return {
-    status: card.draft.readyToConfirm ? 'ready' : 'needs_review',
-    artifact: card,
-    fields: { ...fields, [card.type]: card.draft },
-  };
-}
-
-const offerRun = (draft: StrategyRunDraft): ToolOutcome => ({
-  status: 'ready',
-  artifact: { type: 'strategyRunDraft', draft },
-  fields: {},
-});
-
-type Tool = (args: ToolArguments, turn: Turn) => ToolOutcome | Promise<ToolOutcome>;
+type Tool = (args: ToolArguments, turn: Turn) => CopilotCard | Promise<CopilotCard>;
 
 const tools: Record<CopilotToolName, Tool> = {
   create_informational_alert_draft(args, { context }) {
@@ -65,80 +35,85 @@ const tools: Record<CopilotToolName, Tool> = {
       normalizeWatchlistCopilotAlertDraft(args['alertDraft'] || args, context) ??
       fail('Alert draft arguments were not usable.');
     const finding = validateWatchlistCopilotAlertCode(draft.code);
-    return finding ? fail(finding) : offerDraft({ type: 'alertDraft', draft });
+    return finding ? fail(finding) : { type: 'alertDraft', draft };
   },
   draft_simulation_portfolio_import(args) {
     const draft =
       normalizeToolPortfolioImportDraft(args) ??
       fail('Portfolio import draft arguments were not usable.');
-    return offerDraft(
-      { type: 'portfolioImportDraft', draft },
-      { portfolioIntent: 'import_positions' },
-    );
+    return { type: 'portfolioImportDraft', draft };
   },
   remove_simulation_portfolio_positions(args) {
     const draft =
       normalizeToolPortfolioRemoveDraft(args) ??
       fail('Portfolio removal draft arguments were not usable.');
-    return offerDraft(
-      { type: 'portfolioRemoveDraft', draft },
-      { portfolioIntent: 'remove_positions' },
-    );
+    return { type: 'portfolioRemoveDraft', draft };
   },
   set_simulation_cash(args) {
     const draft =
       normalizeToolPortfolioCashDraft(args) ?? fail('Cash draft arguments were not usable.');
-    return offerDraft({ type: 'portfolioCashDraft', draft }, { portfolioIntent: 'set_cash' });
+    return { type: 'portfolioCashDraft', draft };
   },
   render_chart(args, { context }) {
     const request =
       normalizeWatchlistCopilotChartRequest(args, context) ??
       fail('Chart request is missing a symbol.');
-    return {
-      status: 'ready',
-      artifact: { type: 'chartRequest', request },
-      fields: { chartRequest: request },
-    };
+    return { type: 'chartRequest', request };
   },
   async create_strategy_draft(args, { context, generatedAt, draftIds }) {
     const drafted = await draftStrategy(args, context, draftIds);
-    if ('action' in drafted) return offerRun(drafted);
-    const result = { ...drafted, detectedAt: generatedAt };
-    return {
-      status: 'ready',
-      artifact: { type: 'strategyLabResult', result },
-      fields: { strategyLabResult: result },
-    };
+    return 'action' in drafted
+      ? { type: 'strategyRunDraft', draft: drafted }
+      : { type: 'strategyLabResult', result: { ...drafted, detectedAt: generatedAt } };
   },
-  deploy_strategy: (args, { draftIds }) => offerRun(proposeStart(args, draftIds)),
-  undeploy_strategy: (args) => offerRun(proposeStop(args)),
+  deploy_strategy: (args, { draftIds }) => ({
+    type: 'strategyRunDraft',
+    draft: proposeStart(args, draftIds),
+  }),
+  undeploy_strategy: (args) => ({ type: 'strategyRunDraft', draft: proposeStop(args) }),
 };
 
-/** Runs the calls one after the other. Continues after a failed one. */
+const needsReview = (card: CopilotCard) =>
+  'draft' in card && 'readyToConfirm' in card.draft && !card.draft.readyToConfirm;
+
+const portfolioIntents: Partial<Record<CopilotCard['type'], PortfolioIntent>> = {
+  portfolioImportDraft: 'import_positions',
+  portfolioRemoveDraft: 'remove_positions',
+  portfolioCashDraft: 'set_cash',
+};
+
+/**
+ * Runs the calls one after the other. Continues after a failed one. Besides the results, returns
+ * the last card of each type in a field of its own.
+ */
 export async function dispatchWatchlistCopilotToolCalls({
   toolCalls,
   ...request
-}: Omit<Turn, 'draftIds'> & { toolCalls: KnownToolCall[] }): Promise<CopilotToolDispatchResult> {
+}: Omit<Turn, 'draftIds'> & { toolCalls: KnownToolCall[] }) {
   const turn: Turn = { ...request, draftIds: new Map() };
-  const result: CopilotToolDispatchResult = {
-    toolResults: [],
-    portfolioIntent: 'question',
-    portfolioImportDraft: null,
-    portfolioRemoveDraft: null,
-    portfolioCashDraft: null,
-    alertDraft: null,
-    chartRequest: null,
-    strategyLabResult: null,
-  };
+  const toolResults: CopilotToolResult[] = [];
   for (const { id: toolCallId, name, arguments: args } of toolCalls) {
     try {
-      const { fields, ...outcome } = await tools[name](args, turn);
-      Object.assign(result, fields);
-      result.toolResults.push({ toolCallId, name, ...outcome });
+      const artifact = await tools[name](args, turn);
+      const status = needsReview(artifact) ? 'needs_review' : 'ready';
+      toolResults.push({ toolCallId, name, status, artifact });
     } catch (cause) {
       const error = errorMessage(cause, 'Tool execution failed.');
-      result.toolResults.push({ toolCallId, name, status: 'failed', artifact: null, error });
+      toolResults.push({ toolCallId, name, status: 'failed', artifact: null, error });
     }
   }
-  return result;
+  const cards = toolResults.flatMap(({ artifact }) => artifact ?? []);
+  const lastCard = <T extends CopilotCard['type']>(type: T) =>
+    cards.findLast((card): card is Extract<CopilotCard, { type: T }> => card.type === type);
+  return {
+    toolResults,
+    portfolioIntent:
+      cards.map(({ type }) => portfolioIntents[type]).findLast(Boolean) ?? 'question',
+    portfolioImportDraft: lastCard('portfolioImportDraft')?.draft ?? null,
+    portfolioRemoveDraft: lastCard('portfolioRemoveDraft')?.draft ?? null,
+    portfolioCashDraft: lastCard('portfolioCashDraft')?.draft ?? null,
+    alertDraft: lastCard('alertDraft')?.draft ?? null,
+    chartRequest: lastCard('chartRequest')?.request ?? null,
+    strategyLabResult: lastCard('strategyLabResult')?.result ?? null,
+  };
 }
