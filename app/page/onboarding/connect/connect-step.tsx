@@ -1,5 +1,4 @@
 import { ShieldCheck } from 'lucide-react';
-import { useState } from 'react';
 import type { BrokerId } from '../../../shared/broker-records';
 import { BrokerMark } from '../../foundation/brand/broker-mark';
 import { useI18n } from '../../foundation/i18n';
@@ -44,17 +43,14 @@ const runTest = { alpaca: runAlpacaConnectionTest, ib: runIbConnectionTest };
 const forms = { alpaca: AlpacaConnectForm, ib: IbConnectPanel };
 
 /** Only "Continue" activates the broker. "Back" and "Skip for now" change nothing. */
-function ConnectActionBar({ broker, hasPassed }: { broker: ConnectedBroker; hasPassed: boolean }) {
+function ConnectActionBar({ broker }: { broker: ConnectedBroker }) {
   const { t } = useI18n();
-  const [isSaving, setIsSaving] = useState(false);
+  const { status, isSaving } = useOnboardingState()[broker].connection;
   // While saving, a second click must not trigger "Skip for now".
-  const canContinue = hasPassed || isSaving;
+  const canContinue = status === 'ok' || isSaving;
 
   async function saveAndContinue(): Promise<void> {
-    setIsSaving(true);
-    const isSaved = await runTest[broker](t, { persist: true });
-    setIsSaving(false);
-    if (isSaved) continueFrom('connect');
+    if (await runTest[broker](t, { persist: true })) continueFrom('connect');
   }
   function skip(): void {
     trackOnboardingAction('skip', 'connect', { status: 'skipped' });
@@ -80,8 +76,7 @@ function ConnectActionBar({ broker, hasPassed }: { broker: ConnectedBroker; hasP
 
 export function ConnectStep() {
   const { t } = useI18n();
-  const state = useOnboardingState();
-  const broker = state.broker.selected;
+  const broker = useOnboardingState().broker.selected;
   if (broker === 'simulation') return null;
   const texts = `onboarding.connect.${broker}` as const;
   const Form = forms[broker];
@@ -99,7 +94,7 @@ export function ConnectStep() {
         title={t(`${texts}.footerTitle`)}
         body={t(`${texts}.footerBody`)}
       />
-      <ConnectActionBar broker={broker} hasPassed={state[broker].connection.status === 'ok'} />
+      <ConnectActionBar broker={broker} />
     </StepColumn>
   );
 }
