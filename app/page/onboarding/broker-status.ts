@@ -14,14 +14,14 @@ export function resetOtherConnections(broker: BrokerId): void {
 }
 
 /**
- * Keeps the real broker that is already in use, as when the wizard opens in another browser.
+ * Selects the real broker that is already in use, as when the wizard opens in another browser.
  * Otherwise just clicking "Continue" would switch all windows to the simulation.
  */
 export async function keepBrokerInUse(): Promise<void> {
-  const reply = await fetchBrokerInUse().catch(() => null);
-  const inUse = brokerIds.find((id) => id === reply?.broker);
-  if (!inUse || inUse === 'simulation') return;
-  updateOnboardingState(({ broker }) =>
-    broker.selected === 'simulation' ? { broker: { selected: inUse, isKept: true } } : {},
-  );
+  const reply = await fetchBrokerInUse();
+  const inUse = brokerIds.find((id) => id === reply.broker) ?? 'simulation';
+  updateOnboardingState(({ broker }) => {
+    if (broker.selected !== 'simulation' && !broker.isKept) return {};
+    return { broker: { selected: inUse, isKept: inUse !== 'simulation' } };
+  });
 }

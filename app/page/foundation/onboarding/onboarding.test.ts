@@ -117,8 +117,6 @@ test('replaces invalid fields of a stored state with defaults', () => {
     },
     alpaca: { apiKey: '', secretKey: '', mode: 'live', connection: { status: 'idle' } },
   });
-  const kept = { schemaVersion: 1, broker: { selected: 'ib', isKept: true } };
-  expect(normalizePersistedOnboardingState(kept)?.broker).toEqual({ selected: 'simulation' });
   for (const unusable of [null, [], 'text', {}, { schemaVersion: '1' }]) {
     expect(normalizePersistedOnboardingState(unusable)).toBeNull();
   }

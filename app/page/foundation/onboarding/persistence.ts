@@ -78,10 +78,10 @@ export function normalizePersistedOnboardingState(value: unknown): OnboardingSta
       gemini: readStatus(agents['gemini'], agentDetails),
       selected: choose(aiAgentIds, agents['selected'], defaults.agents.selected),
     },
-    // Another broker may be in use by now.
-    broker: broker['isKept']
-      ? defaults.broker
-      : { selected: choose(brokerIds, broker['selected'], defaults.broker.selected) },
+    broker: {
+      selected: choose(brokerIds, broker['selected'], defaults.broker.selected),
+      ...pick(broker, ['isKept']),
+    },
     alpaca: {
       ...defaults.alpaca,
       mode: choose(tradingModes, alpaca['mode'], defaults.alpaca.mode),
