@@ -11,7 +11,7 @@ import { startIbGatewayStandIn, type IbGatewayStandIn } from '../stand-ins/ib-ga
 import { startServer, type TestServer } from './helpers/server';
 
 const advice =
-  '. It may have reached the broker all the same. Check your position and open orders before you send it again.';
+  '. The request may have reached the broker all the same. Check your position and open orders before you send it again.';
 const bracket = {
   symbol: 'AAPL',
   quantity: 100,

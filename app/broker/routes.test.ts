@@ -355,7 +355,7 @@ test('a failed submission returns 502 and schedules a broker refresh', async () 
   expect(await call('manual-orders', order)).toMatchObject({
     status: 502,
     body: {
-      error: expect.stringContaining('It may have reached the broker') as string,
+      error: expect.stringContaining('may have reached the broker') as string,
       outcome: 'unknown',
     },
   });

@@ -242,7 +242,7 @@ it('loads again after the server was out of reach', async () => {
   const answer = fetch;
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
   open();
-  await main().toHaveTextContent("Nimbrel isn't running");
+  await main().toHaveTextContent('No connection to Nimbrel');
   vi.stubGlobal('fetch', answer);
   await button('Reload').click();
   await expect.element(control('IB API Port')).toBeVisible();

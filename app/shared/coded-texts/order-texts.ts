@@ -23,8 +23,8 @@ export const orderTexts = defineTexts({
     he: 'הברוקר שבחרתם עוד לא מוגדר. חברו אותו, או בחרו ברוקר אחר, בהגדרות.',
   },
   SERVER_UNREACHABLE: {
-    en: "Nimbrel isn't running. Open it again.",
-    he: 'Nimbrel לא פועל. פתחו אותו שוב.',
+    en: "No connection to Nimbrel. If it isn't running, open it again.",
+    he: 'אין חיבור ל-Nimbrel. אם הוא לא פועל, פתחו אותו שוב.',
   },
   SERVER_SILENT: {
     en: 'The server did not answer within {{seconds}} s',
@@ -39,7 +39,7 @@ export const orderTexts = defineTexts({
     he: 'פקודה קודמת באותו סימול נמשכה זמן רב מדי. דבר לא נשלח.',
   },
   MAY_HAVE_REACHED_BROKER: {
-    en: '{{reason}}. It may have reached the broker all the same. Check your position and open orders before you send it again.',
+    en: '{{reason}}. The request may have reached the broker all the same. Check your position and open orders before you send it again.',
     he: '{{reason}}. ייתכן שהבקשה הגיעה לברוקר בכל זאת: בדקו את הפוזיציה ואת הפקודות הפתוחות לפני שליחה חוזרת.',
   },
   /** What became of an order, one thing after the other. */

@@ -86,7 +86,7 @@ test('distinguishes a timeout, an aborted call and an unreachable server', async
   await expect(cancelled).rejects.toMatchObject({ name: 'TimeoutError' });
   answer.mockImplementation((request) => request.socket.destroy());
   await expect(client.get('/api/x')).rejects.toMatchObject({
-    message: "Nimbrel isn't running. Open it again.",
+    message: "No connection to Nimbrel. If it isn't running, open it again.",
     status: null,
   });
 });

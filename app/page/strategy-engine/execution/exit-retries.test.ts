@@ -185,7 +185,7 @@ describe('an exit', () => {
     await vi.advanceTimersByTimeAsync(600_000);
     expect(close).toHaveBeenCalledTimes(3);
     expect(page.getView().failedRecords).toMatchObject([
-      { error: expect.stringContaining('It may have reached the broker') as string },
+      { error: expect.stringContaining('may have reached the broker') as string },
     ]);
   });
 });

@@ -79,7 +79,7 @@ describe('the strategy cache', () => {
   it('works without the server and with full browser storage', async () => {
     localStorage.setItem(strategiesKey, '[{"id":"a"}]');
     vi.stubGlobal('fetch', vi.fn().mockRejectedValue(new Error('offline')));
-    await expect(pullClientStrategies()).rejects.toThrow('could not be reached');
+    await expect(pullClientStrategies()).rejects.toThrow('No connection to Nimbrel');
     expect(readClientStrategyDocuments()).toEqual([{ id: 'a' }]);
     serve([{ id: 'b', updatedAt: at(1) }]);
     vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {

@@ -414,7 +414,7 @@ it.each([
     () => {
       throw new TypeError('Failed to fetch');
     },
-    /could not be reached\. It may have reached the broker/,
+    /^No connection to Nimbrel.* open it again\. The request may have reached the broker/,
   ],
 ])('shows an error when %s', async (_name, refuse, message) => {
   server.answer = (path) => (path === '/api/manual-orders' ? refuse() : accept(path));
