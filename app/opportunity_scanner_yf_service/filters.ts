@@ -1,5 +1,5 @@
 import { SCANNER_SORT_KEYS, type ScannerFilters, type ScannerRow } from '../shared/scanner';
-import { normalizeSymbol } from '../shared/symbols';
+import { normalizeSymbol, replaceSlash } from '../shared/symbols';
 import { isRecord, toBooleanFlag, toFiniteNumberOrNull } from '../shared/value-readers';
 import { DEFAULT_CANDIDATE_LIMIT, DEFAULT_DEEP_LIMIT, type ScannerConfigDefaults } from './config';
 
@@ -8,7 +8,10 @@ const MAX_CANDIDATE_LIMIT = 250;
 /** A comma-joined list of clean symbols, each once. People separate them by blanks, too. */
 function normalizeScannerSymbolsParam(value: unknown): string {
   if (typeof value !== 'string') return '';
-  return [...new Set(value.split(/[\s,;]+/).map(normalizeSymbol))].filter(Boolean).join(',');
+  const symbols = replaceSlash(value)
+    .split(/[\s,;]+/)
+    .map(normalizeSymbol);
+  return [...new Set(symbols)].filter(Boolean).join(',');
 }
 
 export function normalizeScannerSymbolParam(value: unknown): string {

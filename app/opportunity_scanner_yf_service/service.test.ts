@@ -59,7 +59,7 @@ describe('filters', () => {
       { limit: '7.9', candidateLimit: '40', deepLimit: '99' },
       { limit: 7, deepLimit: 40 },
     ],
-    [{ symbols: ' aapl; msft nvda ,AAPL,,br.b$' }, { symbols: 'AAPL,MSFT,NVDA,BR.B' }],
+    [{ symbols: ' aapl; msft brk/b ,AAPL,,br.b$' }, { symbols: 'AAPL,MSFT,BRK-B,BR.B' }],
   ])('%j', (query, expected) => expect(filtersOf(query)).toMatchObject(expected));
 
   test('keep a row without a market cap, drop one without a price, and sort missing values last', () => {

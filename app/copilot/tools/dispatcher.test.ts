@@ -278,6 +278,7 @@ test('proposes to start the draft of the same turn, whatever id the agent guesse
 test.each([
   ['BTC', 'BTC-USD'],
   ['', 'BTC-USD'],
+  ['btc/usd', 'BTC-USD'],
   ['ETH', 'ETH'],
   ['GOLD', 'GOLD'],
 ])('with BTC-USD on screen, the symbol %j means %s', async (symbol, expected) => {

@@ -7,7 +7,7 @@ import { sanitizeAlertConditions } from '../../shared/alert-conditions';
 import { addDays, toCalendarDate } from '../../shared/calendar-dates';
 import type { CopilotAlertDraft, CopilotChartRequest } from '../../shared/copilot-messages';
 import { etToInstant } from '../../shared/market-time';
-import { isCryptoPair, normalizeSymbol } from '../../shared/symbols';
+import { isCryptoPair, normalizeSymbol, replaceSlash } from '../../shared/symbols';
 import {
   isRecord,
   readDateText,
@@ -47,7 +47,7 @@ export function readChartBarSize({ chart }: CopilotContext): string {
  * the watchlist: as a ticker it is another security.
  */
 export function readToolSymbol(value: unknown, context: CopilotContext): string {
-  const symbol = normalizeSymbol(value || context['selectedSymbol']);
+  const symbol = normalizeSymbol(replaceSlash(readText(value || context['selectedSymbol'])));
   const rows = readList(context['watchlist']).map((row) => readRecord(row)['symbol']);
   const listed = [context['selectedSymbol'], ...rows].map(normalizeSymbol);
   if (listed.includes(symbol)) return symbol;

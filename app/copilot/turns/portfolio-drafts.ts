@@ -6,7 +6,7 @@ import type {
   PortfolioIntent,
   PortfolioRemoveDraft,
 } from '../../shared/copilot-messages';
-import { normalizeSymbol } from '../../shared/symbols';
+import { normalizeSymbol, replaceSlash } from '../../shared/symbols';
 import {
   firstPresent,
   isRecord,
@@ -52,7 +52,7 @@ export function normalizeWatchlistPortfolioImportDraft(
     const row = readRecord(entry);
     const symbol = row['symbol'] ?? null;
     return {
-      symbol: symbol === null ? null : readText(symbol).trim().toUpperCase(),
+      symbol: symbol === null ? null : replaceSlash(readText(symbol)).trim().toUpperCase(),
       quantity: readAmount(row['quantity']),
       averageCost: readAmount(firstPresent(row, costNames)),
       warnings: readTextList(row['warnings'], MAX_ROW_WARNINGS),
@@ -65,7 +65,7 @@ export function normalizeWatchlistPortfolioRemoveDraft(
   draft: unknown,
 ): PortfolioRemoveDraft | null {
   if (!isRecord(draft)) return null;
-  const names = readList(draft['symbols']);
+  const names = readList(draft['symbols']).map((name) => replaceSlash(readText(name)));
   const symbols = [...new Set(names.map(normalizeSymbol))].filter(Boolean).slice(0, MAX_ROWS);
   return { symbols, ...readCommon(draft) };
 }

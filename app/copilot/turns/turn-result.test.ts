@@ -22,27 +22,27 @@ test('keeps at most eight calls of known tools', () => {
 
 test('portfolio drafts contain only valid values, and null for missing numbers', () => {
   const positions = [
-    { symbol: ' aapl ', quantity: ' 100 ', averageCost: null, price: 12.5, warnings: ['a', ''] },
+    { symbol: ' brk/b ', quantity: ' 100 ', averageCost: null, price: 12.5, warnings: ['a', ''] },
     { symbol: 'MSFT', quantity: ' ', averageCost: 'high' },
     'NVDA',
     ...Array<object>(300).fill({}),
   ];
   const result = read({
     portfolioImportDraft: { positions, cashBalance: '', readyToConfirm: 'true' },
-    portfolioRemoveDraft: { symbols: ['brk.b ', 'BRK.B', '$'], readyToConfirm: true },
+    portfolioRemoveDraft: { symbols: ['brk.b ', 'BRK.B', '$', 'btc/usd'], readyToConfirm: true },
     portfolioCashDraft: [5],
     alertDraft: { code: 'x' },
   });
   const nothing = { quantity: null, averageCost: null, warnings: [] };
   expect(result.portfolioImportDraft?.positions).toHaveLength(250);
   expect(result.portfolioImportDraft?.positions.slice(0, 3)).toEqual([
-    { symbol: 'AAPL', quantity: 100, averageCost: 12.5, warnings: ['a'] },
+    { symbol: 'BRK-B', quantity: 100, averageCost: 12.5, warnings: ['a'] },
     { symbol: 'MSFT', ...nothing },
     { symbol: null, ...nothing },
   ]);
   expect(result).toMatchObject({
     portfolioImportDraft: { cashBalance: null, warnings: [], readyToConfirm: false },
-    portfolioRemoveDraft: { symbols: ['BRK.B'], readyToConfirm: true },
+    portfolioRemoveDraft: { symbols: ['BRK.B', 'BTC-USD'], readyToConfirm: true },
     portfolioCashDraft: null,
     alertDraft: { code: 'x' },
   });
