@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { AiProviderId } from '../../../shared/ai-providers';
 import type { AgentProbe } from '../../../shared/onboarding';
-import { requestErrorMessage } from '../api';
-import { useI18n } from '../i18n';
+import { requestErrorText } from '../api';
+import { translateCodedText, useI18n } from '../i18n';
 import { AGENT_RECHECK_DELAYS_MS, fetchOnboardingAgents, postAgentInstall } from './api';
 
 /** Detects the agent tools while mounted, and opens their installers. */
@@ -51,7 +51,10 @@ export function useAgentDetection(onFirstDetection?: (installed: AgentProbe[]) =
       setInstallNote({ text: t('settings.agents.installStarted'), failed: false });
       setInstallerRuns((runs) => runs + 1);
     } catch (error) {
-      const text = requestErrorMessage(error, t('settings.agents.installError'));
+      const text = translateCodedText(
+        t,
+        requestErrorText(error, t('settings.agents.installError')),
+      );
       setInstallNote({ text, failed: true });
     }
     setInstalling(null);

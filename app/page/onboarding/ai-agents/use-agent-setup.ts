@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { requestErrorMessage } from '../../foundation/api';
-import { useI18n } from '../../foundation/i18n';
+import { requestErrorText } from '../../foundation/api';
+import { translateCodedText, useI18n } from '../../foundation/i18n';
 import {
   AGENT_RECHECK_DELAYS_MS,
   aiAgentIds,
@@ -25,7 +25,10 @@ export function useAgentSetup() {
   const [installError, setInstallError] = useState('');
 
   const failAll = useEffectEvent((failure: unknown) => {
-    const error = requestErrorMessage(failure, t('onboarding.ai.agentProbeError'));
+    const error = translateCodedText(
+      t,
+      requestErrorText(failure, t('onboarding.ai.agentProbeError')),
+    );
     for (const agent of aiAgentIds) setAgentStatus(agent, 'hard_fail', { error });
   });
 
@@ -48,7 +51,9 @@ export function useAgentSetup() {
       for (const delayMs of AGENT_RECHECK_DELAYS_MS)
         setTimeout(() => void recheckAgents(), delayMs);
     } catch (failure) {
-      setInstallError(requestErrorMessage(failure, t('onboarding.ai.agentInstallError')));
+      setInstallError(
+        translateCodedText(t, requestErrorText(failure, t('onboarding.ai.agentInstallError'))),
+      );
     } finally {
       setInstalling(null);
     }

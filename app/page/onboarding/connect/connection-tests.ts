@@ -2,8 +2,8 @@
  * The broker tests of the connect step. A test changes no setting; "Continue" repeats the passed one
  * and saves it. One runs at a time.
  */
-import { requestErrorMessage } from '../../foundation/api';
-import type { Translate } from '../../foundation/i18n';
+import { requestErrorText } from '../../foundation/api';
+import { translateCodedText, type Translate } from '../../foundation/i18n';
 import {
   alpacaFailureText,
   formatPortErrors,
@@ -76,7 +76,10 @@ async function runTest<Reply extends { success: boolean; persisted: boolean }>(
     track('ok');
     return true;
   } catch (failure) {
-    return !signal.aborted && fail({ error: requestErrorMessage(failure, unreachable) });
+    return (
+      !signal.aborted &&
+      fail({ error: translateCodedText(t, requestErrorText(failure, unreachable)) })
+    );
   }
 }
 
