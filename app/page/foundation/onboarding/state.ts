@@ -61,7 +61,7 @@ export interface OnboardingState {
   agents: Record<AiAgentId, AgentState> & { selected: AiAgentId };
   broker: {
     selected: BrokerId;
-    /** It was in use when the wizard opened, and the user hasn't chosen another one. */
+    /** It is already in use, and the user hasn't clicked a card. */
     isKept?: boolean;
   };
   /** The keys stay in memory: only the local server gets them, with the connection test. */
