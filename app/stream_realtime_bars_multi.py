@@ -75,7 +75,7 @@ class Stream:
             return
         if record["code"] == CONNECTIVITY_LOST:
             write_line({"type": "error", "message": f"Not connected to IB: {record['message']}"})
-        elif record["code"] == DATA_FARM_BROKEN:
+        if record["code"] in (CONNECTIVITY_LOST, DATA_FARM_BROKEN):
             for subscription in filter(None, self._symbols.values()):
                 subscription.doubt(record["message"])
 

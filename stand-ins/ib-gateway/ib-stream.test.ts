@@ -145,7 +145,13 @@ test('reports a symbol whose prices stand still, until they go on', async () => 
   await next([{ type: 'stalled', symbol: 'AAPL', message }]);
   gateway.breakDataFarm(false);
   // Trades of the break aren't part of the next bar.
-  await next([{ type: 'tick', symbol: 'AAPL', last_price: 102, volume: 100, aggregateBar: true }]);
+  const afterwards = { type: 'tick', symbol: 'AAPL', volume: 100, aggregateBar: true };
+  await next([{ ...afterwards, last_price: 102 }]);
+  gateway.announce(1100, 'Connectivity between IB and TWS has been lost.');
+  await next([{ type: 'error' }, { type: 'stalled', symbol: 'AAPL' }]);
+  gateway.setPrice('AAPL', 103);
+  gateway.setPrice('AAPL', 104);
+  await next([{ ...afterwards, last_price: 104 }]);
 });
 
 test('reports a lost connection without a symbol, and confirms each symbol after reconnecting', async () => {
