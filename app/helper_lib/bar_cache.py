@@ -132,6 +132,14 @@ class BarCache:
             "DELETE FROM days WHERE source = ? AND symbol = ?", [(series.source, series.symbol)]
         )
 
+    def drop_parts(self, series: Series, before: float) -> None:
+        """Deletes the parts of days, of any symbol, that were fetched until then."""
+        # Their source's name goes on with their hours, in brackets.
+        self._change(
+            "DELETE FROM days WHERE source BETWEEN ? || ' (' AND ? || ' )' AND fetched_at <= ?",
+            [(series.source, series.source, before)],
+        )
+
     def _change(self, statement: str, rows: Sequence[Tuple[object, ...]]) -> None:
         try:
             with self._file:

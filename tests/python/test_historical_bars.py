@@ -360,6 +360,11 @@ class Shaping(HistoryTest):
                 self.ask(MONDAY, MONDAY, "10 secs", start_time=start, end_time=end)
             # IB refuses the same request within 15 seconds.
             self.assertNotEqual(*ask.call_args_list)
+            self.now += 3600
+            self.ask(MONDAY, MONDAY, "10 secs", **window)
+        with closing(sqlite3.connect(Path(self.folder, FILE_NAME))) as file:
+            sources = file.execute("SELECT source FROM days").fetchall()
+        self.assertEqual(len(sources), 2, "the day, and the last window")
 
     def test_joins_bars(self):
         data = self.ask(MONDAY, MONDAY, "1 hour")["data"]
