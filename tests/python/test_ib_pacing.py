@@ -24,12 +24,12 @@ class HistoryLimits(unittest.TestCase):
         self.addCleanup(pacer.close)
         return pacer
 
-    def test_an_identical_request_waits_15_seconds_also_in_another_process(self):
+    def test_an_identical_request_waits_16_seconds_also_in_another_process(self):
         self.assertEqual(self.pacer().claim("AAPL"), 0)
         self.clock += 5
-        self.assertEqual(self.pacer().claim("AAPL"), 10)
+        self.assertEqual(self.pacer().claim("AAPL"), 11)
         self.assertEqual(self.pacer().claim("MSFT"), 0)
-        self.clock += 10
+        self.clock += 11
         self.assertEqual(self.pacer().claim("AAPL"), 0)
 
     def test_60_go_in_10_minutes_and_a_long_wait_is_refused_at_once(self):
@@ -37,10 +37,10 @@ class HistoryLimits(unittest.TestCase):
         for number in range(60):
             self.assertEqual(pacer.claim(f"{number}"), 0)
             self.clock += 1
-        self.assertEqual(pacer.claim("late"), 540)
-        with self.assertRaisesRegex(IbError, "may go in 540 seconds"):
+        self.assertEqual(pacer.claim("late"), 541)
+        with self.assertRaisesRegex(IbError, "may go in 541 seconds"):
             asyncio.run(pacer.take("late"))
-        self.clock += 540
+        self.clock += 541
         self.assertEqual(pacer.claim("late"), 0)
         self.assertEqual(pacer.claim("later"), 1)
 

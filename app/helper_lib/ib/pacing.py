@@ -21,8 +21,9 @@ BUNCH_SECONDS = 0.25
 
 # Applies to sub-minute bars and live 5-second bars. Longer bars are only throttled gradually.
 HISTORY_REQUESTS = 60
-HISTORY_WINDOW_SECONDS = 600
-IDENTICAL_REQUEST_SECONDS = 15
+# IB counts from when it receives a request, which takes up to a second: its limits are 600 and 15.
+HISTORY_WINDOW_SECONDS = 601
+IDENTICAL_REQUEST_SECONDS = 16
 # Beyond this wait, it is better to fall back to another source of bars.
 HISTORY_PATIENCE_SECONDS = 45
 
