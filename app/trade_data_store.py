@@ -45,7 +45,11 @@ NEWEST = "NEWEST"
 Answer = Dict[str, object]
 
 
-def read_filter(text: str) -> str:
+def read_symbol(text: str) -> str:
+    return text.strip().upper()
+
+
+def read_period(text: str) -> str:
     text = text.strip().upper()
     return "" if text == "ALL" else text
 
@@ -58,9 +62,9 @@ def read_arguments(arguments: List[str]) -> argparse.Namespace:
     commands = parser.add_subparsers(dest="command", required=True)
     commands.add_parser("summary-meta")
     query = commands.add_parser("query-trades")
-    query.add_argument("--date", type=read_filter, default="")
-    query.add_argument("--month", type=read_filter, default="")
-    query.add_argument("--symbol", type=read_filter, default="")
+    query.add_argument("--date", type=read_period, default="")
+    query.add_argument("--month", type=read_period, default="")
+    query.add_argument("--symbol", type=read_symbol, default="")
     query.add_argument("--lines", action="store_true")
     for name in ("upsert-ib-json", "upsert-simulation-json"):
         commands.add_parser(name).add_argument("--input", choices=("-",), default="-")

@@ -147,7 +147,7 @@ class TradeStoreTest(unittest.TestCase):
         self.assertEqual(self.trades(), [])
 
     def test_filters_go_by_the_markets_day(self):
-        late = execution("late.01", execTime="2026-04-01T03:59:59.250Z", symbol="MSFT")
+        late = execution("late.01", execTime="2026-04-01T03:59:59.250Z", symbol="ALL")
         next_day = execution("next.01", execTime="2026-04-01T04:00:00Z")
         self.upsert(next_day, late)
         cases = [
@@ -155,7 +155,8 @@ class TradeStoreTest(unittest.TestCase):
             (("--date", "ALL"), ["late.01", "next.01"]),
             (("--date", "2026-03-31"), ["late.01"]),
             (("--month", "2026-04"), ["next.01"]),
-            (("--month", "2026-04", "--symbol", "msft"), []),
+            (("--symbol", "all"), ["late.01"]),  # Allstate
+            (("--month", "2026-04", "--symbol", "all"), []),
             (("--month", "2026-04", "--date", "2026-03-31"), []),
             (("--date", "newest"), ["next.01"]),
             (("--month", "NEWEST"), ["next.01"]),
