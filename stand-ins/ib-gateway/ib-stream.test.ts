@@ -145,14 +145,22 @@ test('reports a symbol whose prices stand still, until they go on', async () => 
   await next([{ type: 'stalled', symbol: 'AAPL', message }]);
   gateway.breakDataFarm(false);
   // Trades of the break aren't part of the next bar.
-  const afterwards = { type: 'tick', symbol: 'AAPL', volume: 100, aggregateBar: true };
-  await next([{ ...afterwards, last_price: 102 }]);
-  gateway.announce(1100, 'Connectivity between IB and TWS has been lost.');
-  await next([{ type: 'error' }, { type: 'stalled', symbol: 'AAPL' }]);
-  gateway.setPrice('AAPL', 103);
-  gateway.setPrice('AAPL', 104);
-  await next([{ ...afterwards, last_price: 104 }]);
+  await next([{ type: 'tick', symbol: 'AAPL', last_price: 102, volume: 100, aggregateBar: true }]);
 });
+
+test.each([1100, 2103])(
+  'leaves what it missed before notice %d out of the next bar',
+  async (code) => {
+    command('subscribe', 'AAPL');
+    await next([{ type: 'subscribed' }, { type: 'tick' }]);
+    gateway.announce(code, 'The connection is broken.');
+    gateway.setPrice('AAPL', 101);
+    gateway.setPrice('AAPL', 102);
+    await vi.waitFor(() => expect(stream.lines.at(-1)).toMatchObject({ last_price: 102 }));
+    const ticks = stream.lines.filter(({ type }) => type === 'tick');
+    for (const tick of ticks) expect(tick).toMatchObject({ volume: 100, aggregateBar: true });
+  },
+);
 
 test('reports a lost connection without a symbol, and confirms each symbol after reconnecting', async () => {
   command('subscribe', 'AAPL');

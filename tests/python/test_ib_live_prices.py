@@ -105,7 +105,7 @@ class LivePrices(unittest.TestCase):
             # Nothing else was traded meanwhile.
             ({"size": 7000, "volume": 907_000}, 7000),
         ):
-            self.prices.stall()
+            self.prices.has_gap = True
             self.update(bid=volume)
             self.assertEqual(self.prices.tick()["volume"], 0)
             self.update(**figures)

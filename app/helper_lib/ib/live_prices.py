@@ -35,14 +35,14 @@ class SymbolPrices:
         self._now = now
         self._figures: Dict[str, float] = {}
         self._told_volume: Optional[float] = None
-        # Until the next trade.
-        self._has_stalled = False
         self._traded_at: Optional[float] = None
         self._reported_at: Optional[float] = None
         # How far this computer's clock is ahead of IB's.
         self._ahead = 0.0
         self._is_new_trade = False
         self.has_bars = False
+        # Set it when prices may have been missed. Of those until the next one, only the last trade is new.
+        self.has_gap = False
         self._bar_due_at: Optional[float] = None
 
     def hear_quote(self, name: str, record: Record) -> None:
@@ -64,11 +64,6 @@ class SymbolPrices:
         self._figures[figure] = value
         self._on_news()
 
-    def stall(self) -> None:
-        """Call this when prices stop coming. Once they do again, only the last trade is new."""
-        self.has_bars = False
-        self._has_stalled = True
-
     def tick(self) -> Optional[Record]:
         price, volume = self._figures.get("last"), self._figures.get("volume")
         is_new_trade, self._is_new_trade = self._is_new_trade, False
@@ -82,8 +77,8 @@ class SymbolPrices:
         # The daily volume drops when a new day begins.
         since_last = max(0.0, volume - self._told_volume) if volume and self._told_volume else 0.0
         self._told_volume = volume
-        if self._has_stalled and since_last:
-            self._has_stalled = False
+        if self.has_gap and since_last:
+            self.has_gap = False
             since_last = min(since_last, self._figures["lastSize"])
         tick = {
             "type": "tick",

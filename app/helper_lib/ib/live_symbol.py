@@ -67,6 +67,8 @@ class Subscription:
 
     def doubt(self, reason: str) -> None:
         self._notice = reason
+        # IB may notice a break late, as after system sleep, and end it at once.
+        self._prices.has_gap = True
         self._expect_price(LAG_SECONDS)
 
     def _expect_price(self, lag: float) -> None:
@@ -77,7 +79,8 @@ class Subscription:
         def check() -> None:
             is_followed = self._quotes is not None and not self._client.ended
             if is_followed and self._ticked_at < since:
-                self._prices.stall()
+                self._prices.has_bars = False
+                self._prices.has_gap = True
                 write_line({"type": "stalled", "symbol": self.symbol, "message": self._notice})
 
         loop.call_later(MAX_SILENCE_SECONDS, check)
