@@ -160,6 +160,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'The account is now {{account}} ({{kind}}). Nothing was sent. Each order waits in its own account.',
     he: 'החשבון הוא עכשיו {{account}} ({{kind}}). דבר לא נשלח. כל פקודה ממתינה בחשבון שלה.',
   },
+  'tradingOrders.accountChangedSince': {
+    en: 'The account is now {{account}} ({{kind}}). Each order stays in its own account.',
+    he: 'החשבון הוא עכשיו {{account}} ({{kind}}). כל פקודה נשארת בחשבון שלה.',
+  },
   'tradingOrders.bothCanFill': {
     en: 'Open for the same shares: {{orders}}. This order and those can all fill. Once one has, the app reduces or cancels the rest, if it is connected.',
     he: 'פתוח על אותן מניות: {{orders}}. כל הפקודות האלה יכולות להתבצע. אחרי שאחת מהן מתבצעת, האפליקציה מקטינה או מבטלת את השאר, אם היא מחוברת.',
