@@ -9,6 +9,7 @@ import { isCryptoPair } from '../../../shared/symbols';
 import { readDayPhase } from '../../foundation/readouts';
 import type { TicketFigures } from './order-figures';
 import { closingSideOf, coverOfHost, signalOf, type Ticket, type TicketHost } from './ticket';
+import type { TradingAccount } from './use-trading-account';
 
 export function decideTerms(
   ticket: Ticket,
@@ -67,6 +68,14 @@ export function decideTerms(
 }
 
 export type TicketTerms = ReturnType<typeof decideTerms>;
+
+/** The order as the ticket shows it. */
+export interface ShownOrder {
+  ticket: Ticket;
+  figures: TicketFigures;
+  account: TradingAccount;
+  terms: TicketTerms;
+}
 
 /** Prices go out as typed or computed; the server rounds them to what can be traded. */
 export function buildOrderRequest(
