@@ -11,6 +11,7 @@ import { buildOrderRequest, type ShownOrder } from './order-request';
 import { clearOrder } from './prepare-order';
 import { signalOf, type Ticket, type TicketHost } from './ticket';
 import {
+  accountChanged,
   judgeReply,
   modified,
   modifyFailed,
@@ -79,7 +80,10 @@ export async function sendOrder(
   let isSent = false;
   try {
     const otherAccount = await findOtherAccount(account);
-    if (otherAccount) return { message: null, otherAccount };
+    if (otherAccount) {
+      // A ticket from before any account was known becomes the first one's own.
+      return { message: account ? null : accountChanged(otherAccount, false), otherAccount };
+    }
     isSent = true;
     return await (edit
       ? changeOrder(edit, sent.figures, openOrders)

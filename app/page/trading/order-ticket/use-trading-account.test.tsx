@@ -88,6 +88,18 @@ it('tells what became of an order whose account has changed before the reply', a
   await expect.element(notice).not.toHaveTextContent('Nothing was sent');
 });
 
+it('says that nothing was sent if the account was unknown until the click', async () => {
+  server.answer = () => Response.error();
+  await show(<Host key="reopened" isLoading />, 'Unknown');
+  await page.getByLabelText('Quantity').fill('7');
+  server.answer = accept;
+  await button('Route Buy Order').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent(/Simulation.*Nothing was sent/);
+  expect(server.sent).toEqual([]);
+  await button('Route Buy Order').click();
+  await expect.poll(() => server.sent).toMatchObject([{ body: { quantity: 7 } }]);
+});
+
 it('sends no edit to another account, where the same id may be a different order', async () => {
   switchAccount('ib', 'paper');
   await show(<Host key="reopened" />, 'Interactive Brokers');
