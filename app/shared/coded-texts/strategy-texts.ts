@@ -208,7 +208,7 @@ export const strategyTexts = defineTexts({
     he: 'מאוחר מדי לכניסה: האסטרטגיה הייתה אמורה לפעול קודם.',
   },
   CASH_BELOW_ONE_SHARE: {
-    en: "Order not sent. The position cash of {{cash}} doesn't buy one {{symbol}} at {{price}}.",
+    en: 'Order not sent. The position cash of {{cash}} is too little for one {{symbol}} at {{price}}.',
     he: 'הפקודה לא נשלחה. הסכום לפוזיציה, {{cash}}, לא מספיק ליחידה אחת של {{symbol}} במחיר {{price}}.',
   },
   POSITION_CHANGED: {

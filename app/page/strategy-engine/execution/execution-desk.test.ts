@@ -141,7 +141,7 @@ describe('a live strategy', () => {
     [
       'for less than a share',
       { price: 612, definition: { ...completeDefinition, initialCash: 500, entry: byCash } },
-      /cash of USD 500 doesn't buy one AAPL at USD 612/,
+      /cash of USD 500 is too little for one AAPL at USD 612/,
     ],
     [
       'for less than a share by its own cash',
@@ -151,7 +151,7 @@ describe('a live strategy', () => {
           { type: 'signal', summary: 'In.', payload: { orderPayload: { positionCash: 400 } } },
         ],
       },
-      /cash of USD 400 doesn't buy one AAPL at USD 612/,
+      /cash of USD 400 is too little for one AAPL at USD 612/,
     ],
   ])('has one card for an entry %s that is refused each time', async (_, match, reason) => {
     const page = await openPage();
