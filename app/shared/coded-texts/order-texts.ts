@@ -26,6 +26,10 @@ export const orderTexts = defineTexts({
     en: "No connection to Nimbrel. If it isn't running, open it again.",
     he: 'אין חיבור ל-Nimbrel. אם הוא לא פועל, פתחו אותו שוב.',
   },
+  SIGN_IN_NOT_RENEWED: {
+    en: 'Your sign-in could not be renewed. Check your internet connection.',
+    he: 'אי אפשר לחדש את ההתחברות שלכם. בדקו את החיבור לאינטרנט.',
+  },
   SERVER_SILENT: {
     en: 'The server did not answer within {{seconds}} s',
     he: 'השרת של האפליקציה לא ענה תוך {{seconds}} שניות',
