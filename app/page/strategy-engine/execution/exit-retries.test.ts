@@ -174,13 +174,16 @@ describe('an exit', () => {
     expect(server.lastOrder).toBe('sell 100');
   });
 
-  test('whose answer is lost is asked for again, and keeps its card if it was sent', async () => {
+  test.each([
+    ['was sent', { code: 'ORDER_SENT_BEFORE' }],
+    ['can’t be repeated', { error: 'The strategy is paused.' }],
+  ])('whose answer is lost is asked for again, and keeps its card if it %s', async (_, failure) => {
     const page = await openPage();
     server.positions = { AAPL: 100 };
     const close = vi.spyOn(server.api, 'postPositionExit');
     close.mockRejectedValueOnce(new ApiRequestError('The server could not be reached', null, null));
     close.mockRejectedValueOnce(new ApiRequestError('The sign-in has expired', 401, null));
-    server.exitFailure = { outcome: 'refused', code: 'ORDER_SENT_BEFORE' };
+    server.exitFailure = { outcome: 'refused', ...failure };
     await page.evaluate([leave]);
     await vi.advanceTimersByTimeAsync(600_000);
     expect(close).toHaveBeenCalledTimes(3);

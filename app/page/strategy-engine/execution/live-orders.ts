@@ -4,7 +4,7 @@ import { isStopLoss, waitsForOpen } from '../../../shared/strategy-order-rules';
 import { explain } from '../../../shared/strategy-outcomes';
 import { createExitRetries, isReplaced, isStillDue, wasClosedSince } from './exit-retries';
 import { findOverlap } from './overlap-guard';
-import { isClosedOtherwise, isRefusedFor, refuse } from './records';
+import { hasNoOrder, isClosedOtherwise, isRefusedFor, refuse } from './records';
 import { findRefusal, isReported } from './refusals';
 import type { DeskParts } from './types';
 
@@ -93,7 +93,7 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
       return;
     }
     // An earlier attempt may have reached the broker, as its card says.
-    if (known?.isSent && outcome.outcome === 'notSent' && !outcome.isWithdrawn) {
+    if (known?.isSent && hasNoOrder(outcome) && !outcome.isWithdrawn) {
       if (!isRetried) journal.note({ ...known.record, isRetried }, { hasCard: true });
       return;
     }
