@@ -116,11 +116,15 @@ function isForRule({ actions, signal }: StrategyEvaluationResult, side?: string)
   return !signals.some((one) => one && opens && contrarySignals[opens].includes(one));
 }
 
-/** Whether the match asks to close a position, and not for 0 shares. */
+/** Whether the match asks to close a position, and not for 0 shares or dollars. */
 function asksForExit({ strategy, report }: Run): boolean {
   const { signal = null, actions = [] } = report?.result ?? {};
   const closesShares = (action: StrategyAction) => {
-    const { quantity = 1 } = readDescription(action) ?? {};
+    const {
+      notional = 1,
+      positionCash = notional,
+      quantity = positionCash,
+    } = readDescription(action) ?? {};
     return asksToClose(action) && toPositive(quantity) !== null;
   };
   // Authors may expect that a live strategy's exit signal closes the position, which takes an order.
