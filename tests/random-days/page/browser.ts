@@ -102,6 +102,10 @@ class SharedLocks {
   }
 }
 
+class SilentChannel extends EventTarget {
+  postMessage(): void {}
+}
+
 /** What all windows of one browser share. Strategies run in the app's own one only. */
 export class Browser {
   constructor(readonly isOwn = false) {}
@@ -133,6 +137,8 @@ export function createBrowserWindow(parts: BrowserParts): EventTarget & Record<s
     // React reports what has crashed the page.
     reportError: (error: Error) => void Promise.reject(error),
     HTMLIFrameElement: class {},
+    // Node's would keep the process and all its windows alive. Only sounds need it.
+    BroadcastChannel: SilentChannel,
     location: new URL('http://127.0.0.1:5020/'),
     navigator: { locks: locks.openFor(window) },
     localStorage: storage.openFor(window, (run) => void time.setTimeout(run, 1)),
