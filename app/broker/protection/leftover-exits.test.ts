@@ -112,6 +112,16 @@ test('a stop-loss that has filled explains why a sale beside a take-profit is to
   expect(findLeftovers(sell(5))).toMatchObject([{ isSold: false }]);
 });
 
+test('a sale in the second in which a stop-loss was placed explains that it is too large', () => {
+  const placedAt = 900;
+  const before = followAccount(startAccount(account), read(6, [ownStop]), placedAt);
+  const fill = { symbol: 'ETH-USD', action: 'SELL', quantity: 6, orderRef: 'MANUAL-2' };
+  const execTime = new Date(0).toISOString();
+  const executions = [{ ...fill, execTime } as BrokerExecution];
+  const after = followAccount(before, { ...read(0, [ownStop]), executions }, placedAt);
+  expect(findLeftovers(after)).toMatchObject([{ isSold: true, isSettled: true }]);
+});
+
 /** What each owner has left, and its exits: the user's, or of the strategy with that name. */
 type Owners = Record<string, [left: number, ...exits: BrokerOrder[]]>;
 const stopAt = (auxPrice: number, remaining = 5) => ({ ...stop, ...alone, auxPrice, remaining });

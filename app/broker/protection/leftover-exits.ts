@@ -53,10 +53,11 @@ export type Closing = Pick<BrokerOrder, 'symbol' | 'action'>;
 export const closesSame = (one: Closing, other: Closing) =>
   one.action === other.action && isSameSymbol(one.symbol, other.symbol);
 
-/** Counts the shares of a position that were sold since then. */
+/** Counts the shares of a position that were sold since then. Interactive Brokers tells the second of a fill. */
 const countSold = (closing: Closing, fills: readonly BrokerExecution[], since: number) =>
   fills
-    .filter((fill) => closesSame(fill, closing) && toMilliseconds(fill.execTime)! >= since)
+    .filter((fill) => closesSame(fill, closing))
+    .filter(({ execTime }) => toMilliseconds(execTime)! >= since - (since % 1000))
     .reduce((sum, { quantity }) => sum + quantity, 0);
 
 /**
