@@ -159,6 +159,12 @@ test.each<[string, BrokerOrder[], number, string[], BrokerId?]>([
     3,
     ['first at 119'],
   ],
+  [
+    'leaves two for the same shares no more than one',
+    [first, { ...sale('beside', 6, 121), orderRef: 'MANUAL-2-BESIDE' }],
+    4,
+    ['beside for 2', 'cancel first', 'sell 4'],
+  ],
   ['leaves one that outlasts the day', [sale('target', 6, 130, 'GTC')], 6, ['sell 6']],
   ['leaves a strategy’s', [{ ...first, orderRef: 'strategy:a' }], 6, ['sell 6']],
   ['stands beside it in the simulation', [first], 6, ['sell 6'], 'simulation'],
