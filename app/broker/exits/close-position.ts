@@ -8,7 +8,7 @@ import type {
 } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
 import { codedText, type CodedText } from '../../shared/coded-texts';
-import { AppError, errorMessage, outcomeOf, toApiErrorReply } from '../../shared/errors';
+import { AppError, errorMessage, errorText, outcomeOf, toApiErrorReply } from '../../shared/errors';
 import {
   countFreed,
   countShares,
@@ -158,7 +158,10 @@ export async function closePosition(
       throw obstacle;
     const isInSymbol = ({ symbol }: BrokerOrder) => isSameSymbol(symbol, payload.symbol);
     await waitUntilGone(account, (order) => isInSymbol(order) && isChanging(order));
-    return plan(false, false);
+    const beside = await plan(false, false);
+    // The ticket has said that they give way.
+    if (beside.changes.length > 0) warnings.push(errorText(obstacle, ''));
+    return beside;
   }
 
   const startedAt = now();
