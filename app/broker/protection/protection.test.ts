@@ -322,6 +322,6 @@ test('an entry that fills as other shares are sold lacks its ended stop-loss for
   await exits.look(7, { openOrders: [entry, exit({ tif: 'DAY', outsideRth: true })] });
   clock.time = Date.parse('2026-03-09T13:30:00Z');
   await exits.look(7, { openOrders: [entry] });
-  const executions = [{ orderId: 7, quantity: 100 }] as BrokerExecution[];
+  const executions = [{ symbol: 'BRK.B', orderId: 7, quantity: 100 }] as BrokerExecution[];
   expect(await exits.look(100, { executions })).toBe('1: 100');
 });

@@ -89,7 +89,7 @@ test('the ledgers are told whose shares a sale closes, also if they miss its fil
     ...paper,
     positions: [],
     openOrders: [],
-    executions: [{ orderRef: 'MANUAL-1' }],
+    executions: [{ symbol: 'BRK.B', orderRef: 'MANUAL-1' }],
   };
   const read = () => exits.watch(async () => ({ account, trades: account }) as never);
   await read();
