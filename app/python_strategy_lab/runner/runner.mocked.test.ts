@@ -3,6 +3,7 @@ import path from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { etToInstant } from '../../shared/market-time';
+import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { POSITIONS_FILE } from '../../strategy-shares';
 import { SIGNALS_FILE, STRATEGIES_ROOT } from '../config';
 import { readActivity } from '../storage/activity-log';
@@ -191,11 +192,35 @@ test.each<[string, boolean, () => unknown]>([
   expect(readActivity('s')).toContain('its position was closed after bar 10:01');
   addBar('10:02', 100);
   expect(await tickAt('10:03')).toMatchObject({ action: 'hold', signals: [] });
-  expect(readActivity('s')).toContain('its stop or target filled in this bar');
+  expect(readActivity('s')).toContain('its stop or target has filled since');
   addBar('10:03', 100);
   // The first signal could still be sent until 10:04:30.
   expect((await tickAt('10:04'))?.signals).toMatchObject([{ kind: 'entry' }]);
 });
+
+test.each([
+  ['1 hour', ['02T14:30Z', '02T15:30Z', '02T16:30Z', '02T17:30Z', '02T18:30Z']],
+  // At each open, it decides on the day before.
+  ['1 day', ['02T14:30Z', '03T14:30Z', '04T14:30Z', '05T14:30Z', '06T14:30Z']],
+])(
+  'a stop that fills before the decision on a bar of %s counts for that bar, too',
+  async (barSize, starts) => {
+    setDeployment('s', { barSize });
+    const counts: unknown[] = [];
+    let entry: StrategySignal | undefined;
+    for (const [index, start] of starts.slice(1).entries()) {
+      const date = new Date(`2026-03-${starts[index]}`).toISOString();
+      day.bars.push({ date, open: 100, high: 100, low: 100, close: 100, volume: 1 });
+      vi.setSystemTime(Date.parse(`2026-03-${start}`) + 1000);
+      if (index === 1) fill(entry, -100, '-SL');
+      const [result] = await runner.tick();
+      counts.push(result?.signals?.length);
+      entry ??= result?.signals?.[0];
+      if (index === 0) fill(entry, 100);
+    }
+    expect(counts).toEqual([1, 0, 0, 1]);
+  },
+);
 
 test('after its exit has filled, a strategy can enter on the next bar', async () => {
   addBar('10:00', 100);

@@ -129,22 +129,26 @@ async function evaluate(tick: TickContext, bars: MarketBar[], isForced: boolean)
 }
 
 /**
- * Whether a stop or target closed the position in this account during a bar. As in a backtest, the next
- * decision is then on the following bar.
+ * Whether a stop or target closed the position in this account during a bar, or before the decision on it. As in a
+ * backtest, the next decision is then on a bar that begins later. Only who asks on purpose gets one on a bar that had
+ * ended before.
  */
-function hasClosedWithin(tick: TickContext, bar: MarketBar): boolean {
+function hasClosedSince(tick: TickContext, { date }: MarketBar, isForced: boolean): boolean {
   const last = tick.listTrades().find(({ reason }) => reason !== 'broker_exit');
   const closedAt = toMilliseconds(last?.exitDate);
   if (closedAt === null) return false;
-  return findBarStart(closedAt, tick.barSeconds, tick.request.symbol) === Date.parse(bar.date);
+  const closedIn = findBarStart(closedAt, tick.barSeconds, tick.request.symbol);
+  if (closedIn === null) return false;
+  return isForced ? closedIn === Date.parse(date) : closedIn >= Date.parse(date);
 }
 
 async function decide(tick: TickContext, bars: MarketBar[], isForced: boolean): Promise<Outcome> {
   const latest = bars.at(-1)!;
   // An entry needs to know that nothing is held.
   if (tick.isFlat && tick.waitsFor) return { error: tick.waitsFor.text };
-  if (!tick.isFlat || !hasClosedWithin(tick, latest)) return evaluate(tick, bars, isForced);
-  tick.log(`hold · flat · bar ${etHhmm(latest.date)} · its stop or target filled in this bar`);
+  if (!tick.isFlat || !hasClosedSince(tick, latest, isForced))
+    return evaluate(tick, bars, isForced);
+  tick.log(`hold · flat · bar ${etHhmm(latest.date)} · its stop or target has filled since`);
   tick.finish(latest.date);
   return { evaluated: true, action: 'hold' };
 }
