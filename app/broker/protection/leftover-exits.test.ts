@@ -122,6 +122,26 @@ test('a sale in the second in which a stop-loss was placed explains that it is t
   expect(findLeftovers(after)).toMatchObject([{ isSold: true, isSettled: true }]);
 });
 
+test('sales of shares that came later don’t explain that the others are gone', () => {
+  const orders = [far, { ...unknownStop, remaining: 12, totalQuantity: 12 }];
+  const fill = { symbol: 'ETH-USD', action: 'SELL', orderRef: 'MANUAL-2' };
+  const execTime = new Date(0).toISOString();
+  // The order from elsewhere stays too large meanwhile.
+  const readings = [
+    { held: 12, sold: 0 },
+    { held: 6, sold: 6 },
+    { held: 11, sold: 6 },
+    { held: 5, sold: 12 },
+    { held: 0, sold: 12 },
+  ];
+  const known = readings.reduce<ProtectedAccount>((before, { held, sold }) => {
+    const executions = [{ ...fill, execTime, quantity: sold } as BrokerExecution];
+    return followAccount(before, { ...read(held, orders), executions }, 0);
+  }, startAccount(account));
+  const found = findLeftovers(known).find(({ order }) => order.orderId === far.orderId);
+  expect(found).toMatchObject({ quantity: 0, isSettled: false });
+});
+
 /** What each owner has left, and its exits: the user's, or of the strategy with that name. */
 type Owners = Record<string, [left: number, ...exits: BrokerOrder[]]>;
 const stopAt = (auxPrice: number, remaining = 5) => ({ ...stop, ...alone, auxPrice, remaining });

@@ -168,15 +168,16 @@ export function followOrders(known: ProtectedAccount, reading: Reading, now: num
       sold: 0,
     };
     const sold = countSold(ownSales, fitted.since) - fitted.sold;
+    const shares = countBeforeSales(order, reading, ownSales, fitted.since);
     return {
       ...order,
       orderTime,
       closes: countClosable(order, { ...reading, exits: known.exits }, before?.closes),
-      fitted,
+      // More may have come while another order was too large.
+      fitted: { ...fitted, ...(shares > (fitted.shares ?? Infinity) && { shares }) },
       // The next reading may be without the fills of earlier days.
       sold: Math.max(before?.sold ?? 0, sold),
-      isSettled:
-        countBeforeSales(order, reading, ownSales, fitted.since) >= (fitted.shares ?? Infinity),
+      isSettled: shares >= (fitted.shares ?? Infinity),
       tooLarge: before?.tooLarge,
     };
   });
