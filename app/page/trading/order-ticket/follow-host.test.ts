@@ -110,7 +110,7 @@ it('never lets a click do the opposite, when the position changes under the user
 
 it('takes the user’s choices to the next symbol, but not what one order needs', () => {
   const note = (ticket: Ticket, fields: Partial<Ticket>, position: number | null = null) =>
-    noteChoices(choices, ticket, fields, position);
+    noteChoices(choices, ticket, fields, { ...host, openPositionQuantity: position });
   const stopLoss = on('2');
   expect(note(open(), { side: 'sell', stopLoss })).toEqual({ ...choices, side: 'sell', stopLoss });
   expect(note(open(), { side: 'sell', quantity: '5' }, 60)).toEqual(choices);
@@ -119,6 +119,12 @@ it('takes the user’s choices to the next symbol, but not what one order needs'
   const unlocked = { locksPrice: false };
   expect(note(open(), unlocked, 60)).toEqual({ ...choices, ...unlocked });
   expect(note(open({ side: 'sell' }), unlocked, 60)).toEqual(choices);
+  const [usual, loading] = [
+    { ...choices, stopLoss },
+    { ...host, shownAccount: undefined },
+  ];
+  const off = { stopLoss: choices.stopLoss };
+  expect(noteChoices(usual, open({ side: 'sell' }), off, loading)).toEqual(usual);
 });
 
 it('fills an emptied price once its field has lost focus, with an edited order’s own price', () => {

@@ -136,10 +136,15 @@ export function noteChoices(
   before: TicketChoices,
   { edit, prefill, side: shownSide }: Ticket,
   fields: Partial<Ticket>,
-  position: number | null,
+  { shownAccount, openPositionQuantity: position }: TicketHost,
 ): TicketChoices {
   if (edit || prefill) return before;
-  const { side, orderType, locksPrice, takeProfit, stopLoss } = { ...before, ...fields };
+  const chosen = { ...before, ...fields };
+  const { side, orderType, locksPrice } = chosen;
+  // Until the account has loaded, a sale may have to do without one.
+  const isForced = !shownAccount && shownSide === 'sell';
+  const chooseExit = (name: 'takeProfit' | 'stopLoss') =>
+    (isForced && !chosen[name].isOn ? before : chosen)[name];
   // Also if it is a part of a share, which can't be closed here.
   const closingSide = position && (position > 0 ? 'sell' : 'buy');
   return {
@@ -147,8 +152,8 @@ export function noteChoices(
     orderType,
     // Switched on again, it is up to `decideTerms`, as at first.
     locksPrice: shownSide === closingSide ? before.locksPrice : locksPrice === false ? false : null,
-    takeProfit,
-    stopLoss,
+    takeProfit: chooseExit('takeProfit'),
+    stopLoss: chooseExit('stopLoss'),
   };
 }
 
