@@ -2,6 +2,7 @@ import type { BrokerId } from '../../shared/broker-records';
 import {
   brokerIds,
   fetchBrokerInUse,
+  getOnboardingState,
   setAlpacaConnection,
   setIbConnection,
   updateOnboardingState,
@@ -18,6 +19,7 @@ export function resetOtherConnections(broker: BrokerId): void {
  * Otherwise just clicking "Continue" would switch all windows to the simulation.
  */
 export async function keepBrokerInUse(): Promise<void> {
+  if (getOnboardingState().broker.isChosen) return;
   const reply = await fetchBrokerInUse();
   const inUse = brokerIds.find((id) => id === reply.broker) ?? 'simulation';
   updateOnboardingState(({ broker }) => {

@@ -63,6 +63,8 @@ export interface OnboardingState {
     selected: BrokerId;
     /** It is already in use, and the user hasn't clicked a card. */
     isKept?: boolean;
+    /** The user has clicked its card. Forgotten once it is applied, and over a restart: another may be in use by then. */
+    isChosen?: boolean;
   };
   /** The keys stay in memory: only the local server gets them, with the connection test. */
   alpaca: {

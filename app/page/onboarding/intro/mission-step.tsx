@@ -53,7 +53,7 @@ function MissionCard({ id, isActive }: { id: MissionId; isActive: boolean }) {
 
 export function MissionStep({ onEnter }: { onEnter: () => void }) {
   const { t } = useI18n();
-  const { mission } = useOnboardingState();
+  const { mission, broker } = useOnboardingState();
   const simulation = useSimulationSwitch(() => {
     // The user may have moved on meanwhile.
     const { step, mission } = getOnboardingState();
@@ -63,7 +63,8 @@ export function MissionStep({ onEnter }: { onEnter: () => void }) {
   /** Exploring needs neither an agent nor a broker. */
   function moveOn(): void {
     if (mission.selected !== 'explore') return continueFrom('mission');
-    updateOnboardingState({ broker: { selected: 'simulation' } });
+    if (broker.selected !== 'simulation')
+      updateOnboardingState({ broker: { selected: 'simulation' } });
     trackOnboardingAction('continue', 'mission', { status: 'success' });
     void simulation.switchToSimulation();
   }
