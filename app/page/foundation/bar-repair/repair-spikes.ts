@@ -1,5 +1,6 @@
 import { clamp } from '../../../shared/clamp';
 import type { MarketBar } from '../../../shared/market-bars';
+import { etDateOf } from '../../../shared/market-time';
 import {
   baselineOf,
   hasReverted,
@@ -61,8 +62,13 @@ function repairPremarket(
     while (isSpike[index + 1]) index += 1;
     const next = bars[index + 1];
     const previousClose = closeBefore(from);
-    if (!next || !hasReverted(bars.slice(from, index + 1), previousClose, next.open)) continue;
-    smooth(bars, [from, index], previousClose, overall);
+    const run = bars.slice(from, index + 1);
+    if (!next || !hasReverted(run, previousClose, next.open)) continue;
+    // Before the day's first bar, there may be a gap. Its own open may be false, too.
+    const { date, open } = run[0]!;
+    const isFirst = etDateOf(bars[from - 1]?.date) !== etDateOf(date);
+    const firstPrice = hasReverted(run, open, next.open) ? open : next.open;
+    smooth(bars, [from, index], isFirst ? firstPrice : previousClose, overall);
     for (let place = from; place <= index; place += 1) changed.push(place);
   }
   return changed;
