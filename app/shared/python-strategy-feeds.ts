@@ -17,7 +17,13 @@ export interface AccountReading {
   positions: Pick<BrokerPosition, 'symbol' | 'instrument' | 'position' | 'averageCost'>[];
   trades: Pick<
     DailyTradesSnapshot,
-    'broker' | 'openOrders' | 'completedOrders' | 'unfilledOrders' | 'executions' | 'epochId'
+    | 'broker'
+    | 'openOrders'
+    | 'completedOrders'
+    | 'unfilledOrders'
+    | 'refusedOrders'
+    | 'executions'
+    | 'epochId'
   >;
 }
 

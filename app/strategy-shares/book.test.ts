@@ -164,6 +164,26 @@ test('a signal’s order that the user has turned around is theirs, and so are i
   expect(strategyShares).toEqual([]);
 });
 
+test.each([
+  ['a strategy’s purchase leaves the user’s short position', [], 10, reference, [10, -14]],
+  [
+    'a person’s purchase closes a strategy’s',
+    [fill('SELL', 14, 99, '2026-02-25T15:00:01.000Z')],
+    14,
+    'MANUAL-1',
+    [],
+  ],
+])('although its stop-loss was refused, %s', async (_, earlier, quantity, orderRef, expected) => {
+  await bookAccount(read(-14), async () => earlier);
+  vi.setSystemTime(Date.now() + 10_000);
+  const bought = { ...fill('BUY', quantity, 95, new Date().toISOString()), orderRef };
+  const { trades, ...reading } = read(quantity - 14, [bought]);
+  const exit = { ...stopLoss, entryId: bought.orderId, quantity, reason: null };
+  const refused = { ...reading, trades: { ...trades, refusedOrders: [exit] } };
+  const { strategyShares = [] } = await bookAccount(refused, async () => []);
+  expect(strategyShares.flatMap((own) => [own.shares, own.userShares])).toEqual(expected);
+});
+
 test('a simulation account that was reset holds none of its earlier shares', async () => {
   const readEpoch = (epochId: string, position: number, fills: BrokerExecution[]) => {
     const reading = read(position, fills);

@@ -57,14 +57,19 @@ export function readAccount(
 ): (symbol: string, since: string) => Reading {
   const { positions, trades } = account;
   const findSignal = createSignalFinder(signals);
-  const { openOrders, completedOrders, unfilledOrders = [], executions } = trades;
+  const { openOrders, completedOrders, executions } = trades;
+  const { unfilledOrders = [], refusedOrders = [] } = trades;
   const orders = [...openOrders, ...completedOrders];
   const byId = new Map(orders.map((order) => [String(order.orderId), order]));
   // Whoever cancels an entry's exits makes it an order like any other.
   const exits = [...openOrders, ...completedOrders.filter(({ filled }) => filled > 0)];
   const legs = new Set(exits.map(({ parentId, action }) => `${parentId} ${action}`));
-  const hasExits = ({ orderId, action }: Order) =>
-    legs.has(`${orderId} ${action === 'BUY' ? 'SELL' : 'BUY'}`);
+  const refusedLegs = new Set(refusedOrders.map(({ entryId, action }) => `${entryId} ${action}`));
+  const hasExits = (order: Order) => {
+    const leg = `${order.orderId} ${order.action === 'BUY' ? 'SELL' : 'BUY'}`;
+    // A broker may refuse them because of the user's opposite position, which a strategy doesn't mean to close.
+    return legs.has(leg) || (refusedLegs.has(leg) && readOwner(order.orderRef) !== undefined);
+  };
   const findCause = (order: Order, isLeg: boolean) =>
     causeOf(findSignal(order), order.action, isLeg) ?? findClientStrategy(order.orderRef);
   const describe = (order: Order) => {
