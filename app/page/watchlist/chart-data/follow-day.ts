@@ -52,7 +52,8 @@ export function followDay(
   ): void {
     // At once, since the stream may fail before the price is applied.
     kept.set({ provider, liveStatus: 'streaming' });
-    newestAt = date;
+    // A bar is dated at its start, before the prices in it.
+    if (date > (newestAt ?? '')) newestAt = date;
     pending.push(change);
     schedule();
   }
