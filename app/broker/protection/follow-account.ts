@@ -197,6 +197,7 @@ export function followAccount(
       (exit) => isNoted(exit) || openOrders.some(({ orderRef }) => orderRef === exit.orderRef),
     ),
     strategyShares: reading.strategyShares,
+    missedChanges: reading.missedChanges,
     endedEntries: known.endedEntries?.filter(({ until }) => now < until),
   };
   return { ...next, openOrders: followOrders(next, reading, now) };

@@ -68,13 +68,17 @@ export interface ProtectedAccount {
   /** The orders that were sent to close shares, since the broker doesn't tell. */
   exits?: readonly NotedExit[];
   strategyShares?: DailyTradesSnapshot['strategyShares'];
+  missedChanges?: DailyTradesSnapshot['missedChanges'];
   /** Entries of which the server has cancelled the rest, and how long they are reported. */
   endedEntries?: readonly { order: CancelledEntry; until: number }[];
 }
 
 /** What an account holds, and its orders. */
 export type Reading = Pick<AccountSnapshot, 'positions'> &
-  Pick<DailyTradesSnapshot, 'openOrders' | 'refusedOrders' | 'executions' | 'strategyShares'>;
+  Pick<
+    DailyTradesSnapshot,
+    'openOrders' | 'refusedOrders' | 'executions' | 'strategyShares' | 'missedChanges'
+  >;
 
 export const keyOf = ({ broker, tradingMode, accountKey }: AccountName) =>
   [broker, tradingMode, accountKey].join(' ');

@@ -78,6 +78,22 @@ test('nobody is told of old shares of strategies while their ledger can’t be r
   expect((await read()).trades).toMatchObject({ strategyShares: null });
 });
 
+test('a changed position is still told while the account can’t be read, also after a restart', async () => {
+  const changes = [{ symbol: 'BRK.B', before: 14, after: 0 }];
+  const bookAccount = vi.fn();
+  const account = { ...paper, positions: [], openOrders: [], executions: [] };
+  const read = async (success: boolean) => {
+    const exits = createProtection({ file, bookAccount });
+    const reading = { account: { ...account, success }, trades: account };
+    return (await exits.watch(async () => reading as never)).trades;
+  };
+  for (const missedChanges of [changes, []]) {
+    bookAccount.mockResolvedValue({ missedChanges, executions: [] });
+    expect(await read(true)).toMatchObject({ missedChanges });
+    expect(await read(false)).toMatchObject({ missedChanges });
+  }
+});
+
 test('the ledgers are told whose shares a sale closes, also if they miss its fill at first', async () => {
   const bookAccount = vi.fn().mockRejectedValue(new Error('It is locked.'));
   const exits = createProtection({ file, now: () => clock.time, bookAccount });
