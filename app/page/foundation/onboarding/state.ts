@@ -63,7 +63,10 @@ export interface OnboardingState {
     selected: BrokerId;
     /** It is already in use, and the user hasn't clicked a card. */
     isKept?: boolean;
-    /** The user has clicked its card. Forgotten once it is applied, and over a restart: another may be in use by then. */
+    /**
+     * The user has clicked its card. Forgotten once the simulation is in use, and over a restart: another broker may
+     * be set up by then.
+     */
     isChosen?: boolean;
   };
   /** The keys stay in memory: only the local server gets them, with the connection test. */
